@@ -1,0 +1,57 @@
+# How every folder of the project is built.
+
+# Rounding is part of the behaviour: a product and a sum are fused only where
+# the code says std::fma. On x86-64 the fused and four-lane instructions have
+# to be asked for.
+add_compile_options(-ffp-contract=off -Wall -Wextra -Wshadow -Werror)
+if(CMAKE_SYSTEM_PROCESSOR MATCHES "x86_64|AMD64")
+  add_compile_options(-mfma -mavx2)
+endif()
+if(TALKWELL_SANITIZE)
+  add_compile_options(-fsanitize=${TALKWELL_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -g)
+  add_link_options(-fsanitize=${TALKWELL_SANITIZE})
+endif()
+include_directories(${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
+
+if(TALKWELL_TESTS)
+  find_package(GTest REQUIRED)
+  include(GoogleTest)
+endif()
+
+# Makes this folder a part of the library: each *.cpp beside the CMakeLists.txt
+# goes into libtalkwell, and the *_test.cpp files become one test program,
+# <name>_test.
+function(talkwell_folder name)
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  list(FILTER sources EXCLUDE REGEX "_test\\.cpp$")
+  if(sources)
+    add_library(${name} OBJECT ${sources})
+    target_compile_options(${name} PRIVATE -fvisibility=hidden -fno-semantic-interposition)
+    set_property(GLOBAL APPEND PROPERTY talkwell_objects $<TARGET_OBJECTS:${name}>)
+  endif()
+  talkwell_tests(${name}_test)
+endfunction()
+
+# The *_test.cpp files of this folder as one program; its tests reach the
+# library's hidden names through libtalkwell_all.a.
+function(talkwell_tests name)
+  file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
+  if(tests AND TALKWELL_TESTS)
+    add_executable(${name} ${tests})
+    target_link_libraries(${name} PRIVATE talkwell_all phone GTest::gmock GTest::gtest GTest::gtest_main ${CMAKE_DL_LIBS})
+    gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 600)
+  endif()
+endfunction()
+
+# The two forms of the library, made of the objects of all folders:
+# libtalkwell.so for the phone, libtalkwell_all.a for tests and tools.
+function(talkwell_libraries)
+  get_property(objects GLOBAL PROPERTY talkwell_objects)
+  add_library(talkwell SHARED ${objects})
+  target_link_options(talkwell PRIVATE -Wl,-Bsymbolic-functions -Wl,--no-undefined)
+  target_link_libraries(talkwell PRIVATE phone ${CMAKE_DL_LIBS})
+  set_target_properties(talkwell PROPERTIES LINKER_LANGUAGE CXX)
+  add_library(talkwell_all STATIC ${objects})
+  target_link_libraries(talkwell_all PUBLIC phone ${CMAKE_DL_LIBS})
+  set_target_properties(talkwell_all PROPERTIES LINKER_LANGUAGE CXX)
+endfunction()

@@ -1,0 +1,68 @@
+// How a phone's audio layer drives Talkwell: it loads libtalkwell.so, looks up
+// the two descriptors by name and calls their operations.
+//
+// Life of a direction: create, set_config, then process for every 20 ms buffer;
+// set_device on each change of route; release. The operations may be called
+// from different threads.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "talkwell/export.h"
+
+extern "C" {
+
+// The host's stream format, little-endian. Only these fields are read; a host
+// passes the whole record with zeros elsewhere.
+struct voip_stream_format_t {
+    uint32_t sample_rate;  // Hz; uplink: microphones, downlink: far end
+    uint8_t reserved_4[12];
+    uint32_t ref_sample_rate;  // echo reference of the uplink
+    int16_t ref_channels;
+    uint8_t reserved_22[494];
+    uint32_t out_sample_rate;  // downlink output
+};
+static_assert(offsetof(voip_stream_format_t, ref_sample_rate) == 16);
+static_assert(offsetof(voip_stream_format_t, ref_channels) == 20);
+static_assert(offsetof(voip_stream_format_t, out_sample_rate) == 516);
+
+// Writes the value of a key (at most `size` bytes with its terminator); 0 when it did.
+using voip_para_callback_t = int (*)(const char* key, char* value, size_t size);
+
+// All results are 0 or a negative errno value.
+struct voip_module_ops_t {
+    // `handle` is the address of the host's variable for this direction: null at first, or a live handle.
+    int32_t (*create)(void** handle);
+    int32_t (*release)(void* handle);
+    // -95: the audio DSP processes this direction. Otherwise the route is set too.
+    int32_t (*set_config)(void* handle, const voip_stream_format_t* format, uint32_t in_device, uint32_t out_device);
+    void* slots_3_4[2];
+    int32_t (*set_device)(void* handle, uint32_t in_device, uint32_t out_device);
+    void* slot_6;
+    // "VOIP_APPSCENE=call" and the like.
+    int (*setParameter)(void* handle, const char* text);
+    char* (*getParameter)(void* handle, const char* text);  // the caller frees the answer
+    // One buffer of 20 ms for each stream, interleaved 16-bit samples.
+    // Uplink: in = {4 microphones, echo reference}, out = {4 channels}. Downlink: in = {far end}, out = {loudspeaker}.
+    int32_t (*process)(void* handle, const voip_stream_format_t* format, void** in, void** out);
+    int32_t (*process_again)(void* handle, const voip_stream_format_t* format, void** in, void** out);
+    void* slots_11_12[2];
+    int (*register_para_callback)(voip_para_callback_t callback);
+    void* slots_14_15[2];
+};
+static_assert(sizeof(voip_module_ops_t) == 16 * sizeof(void*));
+
+struct voip_module_t {
+    float version[2];
+    uint64_t reserved_8;
+    uint32_t code;
+    uint32_t reserved_20;
+    const voip_module_ops_t* ops;
+};
+static_assert(sizeof(voip_module_t) == 32);
+
+extern TALKWELL_API const voip_module_t module_voip_tx;  // uplink: microphones to the far end
+extern TALKWELL_API const voip_module_t module_voip_rx;  // downlink: far end to the loudspeaker
+
+}  // extern "C"
