@@ -1,0 +1,69 @@
+// The tuned parameter sets of all devices, scenes and rates, read once from the
+// product's XML file, and the large weight files of the neural modules.
+//
+// A set is found by its id:
+//
+//     0            miscellaneous settings (shared_config.h)
+//     1 to 18      base sets, first group;   their 48 kHz variants   19 to  90
+//    91 to 107     base sets, second group;  their 48 kHz variants  108 to 175
+//   176 to 193     base sets, third group;   their 48 kHz variants  194 to 265
+//
+// The 48 kHz variants of a group come in four blocks of the group's size: no
+// music, music in the uplink, in the downlink, in both.
+//
+// The store changes only in voip_nv_parameters_init and _deinit, which run under
+// the global lock while no handle lives.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "algo/vqe/vqe.h"
+#include "platform/xml_parser.h"
+#include "talkwell/export.h"
+
+constexpr uint32_t NVID_MISC = 0;
+constexpr uint32_t NVID_MAX = 266;
+
+struct nv_index_t {
+    uint32_t nvid;
+    uint16_t index;
+};
+
+// `count` sets in file order, each of n + 2 values: its id twice (0xFFFF twice
+// when its text was bad), then the parameters.
+struct nv_param_info_t {
+    uint16_t* buffer;
+    size_t n;
+    uint16_t count;
+    nv_index_t* ni_map;  // count entries
+};
+
+extern "C" {
+
+extern nv_param_info_t param_info;
+
+// Fills the store; 0 or the error of the last file that was tried.
+TALKWELL_API int voip_nv_parameters_init();
+TALKWELL_API void voip_nv_parameters_deinit();
+
+// The set's parameters, or null; `bytes` may be null.
+TALKWELL_API const uint16_t* get_voip_nv_parameters(uint32_t nvid, size_t* bytes);
+// Bytes of one set's parameters, 1024 while the store is empty.
+TALKWELL_API size_t get_voip_one_nv_bytes();
+
+// The 48 kHz variant of a base set for the music decisions {uplink, downlink}.
+// Ids outside the three groups come back unchanged.
+TALKWELL_API int get_voip_48k_nvid(const uint8_t music[2], int nvid);
+// The variant without music of a 48 kHz set.
+TALKWELL_API int to_non_md_nvid(int nvid);
+
+// Loads the weight files. One that is missing or hasn't its exact size leaves its
+// slot null. The steering slot belongs to nobody here.
+TALKWELL_API void get_voip_bin_params(VqeBinParams* bin);
+TALKWELL_API void free_voip_bin_params(VqeBinParams* bin);
+
+// The callback that reads the parameter file; `info` is an nv_param_info_t.
+int parse_nv_parameters(audio_utils_lib_t* lib, audio_utils_doc_t* doc, void* info);
+
+}  // extern "C"
