@@ -1,0 +1,41 @@
+// Which parameter set a direction runs with. Output device, VoIP scene,
+// Bluetooth, hearing aid, faulty microphones and, at 48000 Hz, music choose its
+// id; the set says how many channels the algorithms want and how long their
+// frame is, and everything on the way of a frame is sized from that.
+#pragma once
+
+#include <cstdint>
+
+#include "algo/vqe/vqe.h"
+#include "talkwell/export.h"
+
+struct algo_handle_t;
+
+enum DeviceCode : uint32_t {
+    kDeviceHandset = 0x1,
+    kDeviceHandsfree = 0x2,
+    kDeviceBluetoothSco = 0x10,
+    kDeviceBluetoothScoHeadset = 0x20,
+};
+
+extern "C" {
+
+// The device of the last set_device of either direction.
+extern uint32_t g_device_mode;
+
+TALKWELL_API int32_t voip_algo_set_device(void* handle, uint32_t in_device, uint32_t out_device);
+
+// The caller holds g_voip_lock and has no frame in work: buffers move.
+//   reinit   initialise the algorithms anew, not only their parameters
+//   force    also when the selected set is the one in force
+TALKWELL_API int32_t update_nv_params(algo_handle_t* handle, bool reinit, bool force);
+
+TALKWELL_API int32_t get_nvid_by_scene(int32_t nvid, int32_t scene_cur, int32_t scene_new);
+TALKWELL_API bool voip_algo_is_device_supported(uint32_t device);
+
+// For the monitor: the handle that it holds, or the last downlink handle; null without one.
+TALKWELL_API VqeAlgoContext* get_algo_instance_for_dfx();
+TALKWELL_API VqeFrameStats* get_algo_info_for_dfx();
+TALKWELL_API uint32_t get_dev_type_for_dfx();
+
+}  // extern "C"
