@@ -51,7 +51,7 @@ PHONE_API int phone_write_event(const char* domain, const char* name, PhoneEvent
 constexpr size_t kPhonePropertySize = 256;
 
 // Copies the property's value (at most 255 characters and the terminator) or,
-// when it isn't set, the default; a null default stands for an empty text.
+// when it isn't set or empty, the default; a null default stands for an empty text.
 // Returns the length of what was written.
 PHONE_API int property_get(const char* key, char* value, const char* default_value);
 
@@ -72,8 +72,8 @@ struct resampler_itfe {
 
 // 0 on success, otherwise negative. The provider is null: the caller hands in
 // the samples itself.
-PHONE_API int create_resampler(uint32_t in_rate, uint32_t out_rate, uint32_t channels, uint32_t quality,
-                               void* provider, resampler_itfe** resampler);
+PHONE_API int create_resampler(uint32_t in_rate, uint32_t out_rate, uint32_t channels, uint32_t quality, void* provider,
+                               resampler_itfe** resampler);
 PHONE_API void release_resampler(resampler_itfe* resampler);
 
 // ---- Files, devices and run-time libraries ---------------------------------

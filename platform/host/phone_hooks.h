@@ -19,6 +19,19 @@ PHONE_API std::string root();
 // The path on this machine of a path on the phone.
 PHONE_API std::string host_path(const std::string& phone_path);
 
+// Where libphone.so lies, and beside it the libraries that are opened by a bare
+// name.
+PHONE_API std::string library_folder();
+
+// The phone's system properties: lines of key=value, of which the last one with
+// a key counts. The file is read anew at every call of property_get.
+inline constexpr char kPropertyFile[] = "/vendor/build.prop";
+
+// All messages that the audio DSP ever got through /dev/hifi_misc, one after the
+// other, 216 bytes each. The device itself is any file that can be opened.
+// Without a root folder nothing is written.
+inline constexpr char kDspMessageFile[] = "/dev/hifi_misc.messages";
+
 struct LogLine {
     PhoneLogLevel level;
     uint32_t domain;
@@ -26,7 +39,8 @@ struct LogLine {
     std::string text;
 };
 
-// Sees every log line, whatever its level; null removes it. Lines go to standard
+// Sees every log line, whatever its level, one at a time; null removes it, and
+// after that it isn't running any more. Lines go to standard
 // error from this level up (begins as the environment variable
 // TALKWELL_LOG_LEVEL: debug, info, warn, error or off; warn when it isn't set).
 PHONE_API void set_log_hook(std::function<void(const LogLine&)> hook);
@@ -45,9 +59,12 @@ struct Event {
 
 // The last system event; an empty name when there was none.
 PHONE_API Event last_event();
+PHONE_API void clear_last_event();
 
 // The 216-byte messages that the audio DSP got since the last clear.
 PHONE_API std::vector<std::vector<uint8_t>> dsp_messages();
+
+// Forgets the messages and the last event; files stay.
 PHONE_API void clear_records();
 
 }  // namespace phone
