@@ -1,0 +1,33 @@
+// The record through which the modules of the float chains meet.
+//
+// For every frame a chain builds these records in its scratch memory and hands
+// their addresses to one spectral module after the other.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+constexpr int kMaxBands = 3;  // 0-8, 8-16 and 16-24 kHz, each sampled at 16 kHz
+
+// First entries of the groups in a record.
+//                     microphones      references       output
+//   0 ..  7           spectra          time frames      processed spectra (set A)
+//   8 .. 15           -                (0 .. 11)        second spectra (set B)
+//  16 .. 23           -                spectra from 12  time frames
+constexpr int kSetA = 0;
+constexpr int kSetB = 8;
+constexpr int kTimeFrames = 16;
+constexpr int kReferenceSpectra = 12;
+
+// A spectrum holds bins 0 to FFT/2, real and imaginary parts interleaved. What
+// no channel fills is null.
+struct VqeFreqData {
+    float* entries[24][kMaxBands];
+    uint16_t bandMode;        // 1: three bands of a 48 kHz frame
+    uint16_t echoFlag;        // 1: the frame has echo
+    float* gains[kMaxBands];  // for each bin, from the noise reducer
+    float* referenceFrame;    // the first reference of the frame, lowest band
+    void* reserved[2];
+};
+static_assert(sizeof(VqeFreqData) == 632);
+static_assert(offsetof(VqeFreqData, bandMode) == 576);

@@ -1,0 +1,69 @@
+#include "algo/float_frame/windows.h"
+
+namespace {
+
+constexpr double kPi = 3.14159265358979323846;
+
+// Cosine for 0 <= x <= 2 pi, by its series around the nearest multiple of pi.
+constexpr double cosine(double x)
+{
+    const int half_turns = x < kPi / 2 ? 0 : x < 3 * kPi / 2 ? 1 : 2;
+    const double d = x - half_turns * kPi;
+    double term = 1.0;
+    double sum = 1.0;
+    for (int n = 2; n <= 22; n += 2) {
+        term *= -d * d / (n * (n - 1));
+        sum += term;
+    }
+    return half_turns == 1 ? -sum : sum;
+}
+
+constexpr std::array<float, 480> half_sine(double scale)
+{
+    std::array<float, 480> window{};
+    for (int n = 1; n < 480; ++n) {
+        const double distance = n < 240 ? 240 - n : n - 240;  // to the middle
+        window[n] = static_cast<float>(scale * cosine(kPi * distance / 480));
+    }
+    return window;
+}
+
+constexpr std::array<float, 1024> analysis_window()
+{
+    std::array<float, 1024> window{};
+    for (int n = 1; n < 512; ++n) {
+        const double place = n / 1023.0;
+        window[n] = static_cast<float>(0.62 - 0.48 * (0.5 - place) - 0.38 * cosine(2 * kPi * place));
+        window[1023 - n] = window[n];
+    }
+    return window;
+}
+
+constexpr std::array<float, 1024> synthesis_window(const std::array<float, 1024>& analysis)
+{
+    std::array<float, 1024> window{};
+    for (int n = 0; n < 1024; ++n) {
+        double squares = 0.0;
+        for (int m = n % 256; m < 1024; m += 256) {
+            squares += static_cast<double>(analysis[m]) * analysis[m];
+        }
+        window[n] = static_cast<float>(analysis[n] / squares);
+    }
+    return window;
+}
+
+constexpr std::array<float, 1024> kAnalysis = analysis_window();
+constexpr std::array<float, 1024> kSynthesis = synthesis_window(kAnalysis);
+
+}  // namespace
+
+extern "C" {
+
+constinit const std::array<float, 480> AUDIO_VQE_VOICE_WA_512 = half_sine(1.0);
+constinit const std::array<float, 480> AUDIO_VQE_VOICE_WS_512 = half_sine(2.0 / 3.0);
+constinit const std::array<float, 1024> AUDIO_VQE_VOICE_WA_1024 = kAnalysis;
+constinit const std::array<float, 1024> AUDIO_VQE_VOICE_WS_1024 = kSynthesis;
+constinit const std::array<float, 1024> AUDIO_VQE_VOICE_Wa16K = kAnalysis;
+constinit const std::array<float, 1024> AUDIO_VQE_VOICE_Ws16K = kSynthesis;
+
+}  // extern "C"

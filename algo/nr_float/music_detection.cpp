@@ -1,0 +1,69 @@
+// Never hears music until the detector stands.
+#include "algo/nr_float/music_detection.h"
+
+struct MusicDetectionState {
+    int32_t mode;
+};
+
+extern "C" {
+
+uint32_t AudioVqeMusicDetectionSize()
+{
+    return 98680;
+}
+
+int32_t AudioVqeMusicDetectionCreate(MusicDetectionState** handle, void* memory, uint32_t size)
+{
+    if (handle == nullptr) {
+        return -1;
+    }
+    if (memory == nullptr) {
+        return -2;
+    }
+    if (size < AudioVqeMusicDetectionSize()) {
+        return -3;
+    }
+    *handle = static_cast<MusicDetectionState*>(memory);
+    return 0;
+}
+
+int16_t AudioVqeMusicDetectionCheck(const MusicDetectionParams* params)
+{
+    if (params == nullptr) {
+        return -30;
+    }
+    return params->window < 1 || params->window > 31 ? -31 : 0;
+}
+
+int16_t AudioVqeMusicDetectionInit(MusicDetectionState* state)
+{
+    return state == nullptr ? -52 : 0;
+}
+
+int16_t AudioVqeMusicDetectionSetParams(MusicDetectionState* state, const MusicDetectionParams* params,
+                                        const float* weights)
+{
+    if (state == nullptr) {
+        return -12;
+    }
+    if (params == nullptr) {
+        return -13;
+    }
+    if (weights == nullptr) {
+        return -14;
+    }
+    state->mode = params->mode;
+    return 0;
+}
+
+int16_t AudioVqeMusicDetectionProcess(MusicDetectionState*, const float*, float*)
+{
+    return 0;
+}
+
+}  // extern "C"
+
+int32_t music_detection_mode(const MusicDetectionState* state)
+{
+    return state->mode;
+}

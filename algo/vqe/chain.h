@@ -1,0 +1,66 @@
+// What the uplink and the downlink chain have in common.
+#pragma once
+
+#include <cstdint>
+
+constexpr uint32_t kGuardWord = 0x5a5a5a5a;
+constexpr uint32_t kInstanceMagic = 0x49825349;
+constexpr int kSpectrumFloats = 1026;  // of the longest FFT; every spectrum buffer has them
+
+// A failing module's code less its offset tells module and cause in one number.
+enum ModuleOffset : int32_t {
+    kEchoCancellerOffset = 200,  // the car's modules too
+    kComfortNoiseOffset = 300,
+    kAgcOffset = 350,
+    kWienerNrOffset = 450,
+    kDownlinkWienerNrOffset = 550,
+    kEqOffset = 620,
+    kDrcOffset = 650,
+    kDereverbOffset = 700,
+    kLimiterOffset = 800,
+    kMusicOffset = 850,
+    kBeamformerOffset = 900,
+    kDpgaOffset = 950,
+    kNeuralNrOffset = 1000,
+    kMultimicNrOffset = 1200,
+    kDownlinkMusicOffset = 1300,
+    kMicManagementOffset = 1400,
+    kNeuralResidualEchoOffset = 1500,
+};
+
+// Runs steps until the first one fails:
+//     Steps steps;
+//     steps.run(a(), kAgcOffset) && steps.run(b(), kDrcOffset);
+//     return steps.error;
+struct Steps {
+    int32_t error = 0;
+
+    bool run(int32_t result, ModuleOffset offset)
+    {
+        error = result == 0 ? 0 : result - offset;
+        return result == 0;
+    }
+};
+
+inline bool misaligned(const void* pointer, uintptr_t to)
+{
+    return reinterpret_cast<uintptr_t>(pointer) % to != 0;
+}
+
+constexpr uint32_t align8(uint32_t bytes)
+{
+    return (bytes + 7) & ~7u;
+}
+
+// Hands out pieces of a memory area, each at a multiple of 8 bytes.
+struct Carver {
+    uint8_t* next;
+
+    template <typename T>
+    T* take(uint32_t bytes)
+    {
+        auto* piece = reinterpret_cast<T*>(next);
+        next += align8(bytes);
+        return piece;
+    }
+};

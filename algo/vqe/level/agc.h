@@ -1,0 +1,146 @@
+// Brings the speech of each output channel towards a target level.
+//
+// Runs once a frame on the synthesised samples: the level comes from the
+// samples, the noise from the spectrum by minimum statistics over 108 sub-bands,
+// and only frames with speech move the gain. The samples see a ramp from the
+// previous frame's gain to the new one. Levels are dB re full scale (32768).
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "algo/float_frame/freq_data.h"
+#include "talkwell/export.h"
+
+constexpr int kAgcSubBands = 108;
+
+struct VqeAgcParams {
+    int8_t targetQuarterDb;
+    int8_t speechThresholdDb;
+    uint8_t maxGainQuarterDb;
+    int8_t minGainQuarterDb;
+    uint8_t gainStepCentiDb;  // for each frame
+    int8_t raiseConfidenceQ7;
+    int8_t lowLevelDb;  // below it the extra gain comes in
+    int8_t extraGainQuarterDb;
+    uint8_t reserved8;
+    int8_t reserved9;
+    uint8_t reserved10[2];
+    int8_t reserved12;
+    int8_t reserved13;
+    uint8_t snrMode;
+    uint8_t snrAmountA;
+    uint8_t snrAmountB;
+    int8_t reserved17;
+    int8_t clipThresholdDb;
+    int8_t clipFrames;
+    int8_t slowLevelQ10;  // smoothing coefficients
+    int8_t extraGainQ10;
+    uint8_t ignorePeak;  // 1: speech is decided without the frame's peak
+    uint8_t levelMode;   // with a mode flag: the speech level leaves the stored gain out
+};
+static_assert(sizeof(VqeAgcParams) == 24);
+
+struct VqeAgcChannel {
+    uint32_t guard1;
+    uint32_t zero;
+    float targetDb;
+    float lowLevelDb;
+    float speechThresholdDb;
+    int16_t maxGainQuarterDb;
+    int16_t minGainQuarterDb;
+    float slowLevelCoef;
+    float extraGainCoef;
+    int16_t extraGainQuarterDb;
+    int16_t ignorePeak;
+    uint8_t modeFlag;
+    uint8_t levelMode;
+    uint8_t unreadParams[14];
+    uint16_t rate;
+    int16_t bins;
+    int16_t frameLength;
+    int16_t subBands;
+    int16_t fftLength;
+    float meanHalfDb;  // of the previous frame
+    float peakDb;      // of this frame, its rise limited
+    float speechLevelDb;
+    float peakHistoryDb[20];
+    uint32_t guard2;
+    float backgroundDb;
+    int32_t speechFrame;
+    uint8_t speechActive;
+    uint8_t speechHistory[3];  // oldest first
+    float maxGainDb;
+    float gainStepDb;
+    float gainDb;
+    float previousGain;  // linear
+    float extraGainDb;
+    float slowLevelDb;
+    float snrDb;
+    uint16_t windowFrame;
+    uint16_t windowColumn;
+    float noiseBias;
+    float smoothCorrection;
+    float confidence;
+    float correlation;
+    uint32_t guard3;
+    float average[kAgcSubBands];
+    uint32_t guard4;
+    float previousMagnitude[kAgcSubBands];
+    float windowMinimum[kAgcSubBands];
+    float minimumHistory[kAgcSubBands][12];
+    uint32_t guard5;
+    float noiseFloor[kAgcSubBands];
+    float noise[kAgcSubBands];
+    float noiseToSignal[2][kAgcSubBands];
+    uint32_t guard6;
+    uint8_t reserved[5812];
+};
+static_assert(sizeof(VqeAgcChannel) == 14256);
+
+struct VqeAgcState {
+    int16_t channelCount;
+    VqeAgcChannel* channels[8];
+    uint64_t reserved;  // the channels follow
+};
+static_assert(sizeof(VqeAgcState) == 80);
+
+extern "C" {
+
+extern TALKWELL_API const std::array<int16_t, 4> AGC_SUBBAND_FREQ_POINT;
+extern TALKWELL_API const std::array<int16_t, 4> AGC_SUBBAND_NUM_IN_ZONE;
+
+TALKWELL_API int32_t AudioVqeAgcGetSize(int32_t channels, uint32_t* size);
+TALKWELL_API int32_t AudioVqeAgcInit(VqeAgcState* state, int32_t rate, int32_t frame_length, int32_t channels);
+// mode_flag: the car-mode byte of the parameter blob.
+TALKWELL_API int32_t AudioVqeAgcSetParams(VqeAgcState* state, const VqeAgcParams* params, int32_t mode_flag);
+// Works on the time frames of `data`, whose first FFT spectrum is read too.
+// Scratch: channels * (530 + frame length) floats and 1720 bytes.
+TALKWELL_API int32_t AudioVqeVoiceAgcApply(VqeAgcState* state, VqeFreqData* data, int32_t fft_length, float* scratch);
+
+// The stages of the functions above.
+TALKWELL_API int32_t AudioVqeAgcGetSumInt16(const int16_t* values, int32_t count);
+TALKWELL_API float AudioVqeAgcGetSumFloat(const float* values, int32_t count);
+TALKWELL_API float AudioVqeAgcGetMeanFloat(const float* values, int32_t count);
+TALKWELL_API void AudioVqeAgcSlideSmooth(const float* src, float* dst, int32_t count, const float* kernel);
+TALKWELL_API int32_t AudioVqeAgcCheckParamsParts(const VqeAgcParams* params);
+TALKWELL_API int32_t AudioVqeAgcCheckParams(const VqeAgcParams* params);
+TALKWELL_API int32_t AudioVqeAgcInitCheck(const VqeAgcState* state, int32_t rate, int32_t channels);
+TALKWELL_API void AudioVqeAgcInitSetParams(VqeAgcChannel* channel);
+TALKWELL_API int32_t AudioVqeVoiceAgcApplyCheckNull(const VqeAgcChannel* channel);
+TALKWELL_API int32_t AudioVqeVoiceAgcApplyCheck(const VqeAgcState* state, const VqeFreqData* data, int32_t fft_length,
+                                                const float* scratch);
+TALKWELL_API void AudioVqeAgcApplySetParams(VqeAgcChannel* channel, int32_t fft_length, const VqeFreqData* data);
+TALKWELL_API int32_t AudioVqeAgcCheckMem(const VqeAgcChannel* channel);
+TALKWELL_API int32_t AudioVqeAgcSetParamsCheckNull(const VqeAgcState* state, const VqeAgcParams* params);
+TALKWELL_API void AudioVqeAgcSetParamsValue(VqeAgcChannel* channel, const VqeAgcParams* params);
+TALKWELL_API void AudioVqeAgcSetParamsImproveSnr(VqeAgcChannel* channel, const VqeAgcParams* params);
+TALKWELL_API float AudioVqeVoiceAgcMaxLevelDb(float amplitude);
+TALKWELL_API float AudioVqeVoiceAgcAvgLevelDb(float amplitude);
+TALKWELL_API void AudioVqeVoiceAgcChange(VqeAgcChannel* channel, float mean_change_db, float peak_change_db,
+                                         float peak_db);
+TALKWELL_API float AudioVqeAgcNoisePowerTranslate(float power);
+TALKWELL_API void AudioVqeAgcGetXcorrCoe(VqeAgcChannel* channel);
+
+}  // extern "C"

@@ -1,0 +1,84 @@
+// Comfort noise after echo cancelling and noise reduction.
+//
+// Tracks a noise floor in 21 bands of the spectrum that the noise reduction
+// started from (set B). Where the processed spectrum (set A) fell below that
+// floor it gets noise of random phase, and where it is louder than set B it is
+// scaled back. One state for each output, and for each of its bands at 48 kHz.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "algo/float_frame/freq_data.h"
+#include "talkwell/export.h"
+
+constexpr int kFmpBands = 21;
+
+struct VqeFmpParams {
+    uint8_t addNoise;
+    uint8_t levelFactor;
+    uint8_t mode;
+    uint8_t reserved[5];
+};
+static_assert(sizeof(VqeFmpParams) == 8);
+
+struct VqeFmpState {
+    uint32_t guard1;
+    uint32_t guard2;
+    uint16_t rate;
+    int16_t frameLengths[2];  // 320 and 160
+    int16_t fftLength;
+    int16_t mode;
+    int32_t frameCounter;
+    int32_t bandCount;
+    int32_t framesSinceSpeech;
+    uint32_t guard3;
+    uint16_t seed;
+    int16_t one;
+    int16_t addNoise;
+    int16_t levelFactor;
+    uint32_t guard4;
+    float floor[kFmpBands];
+    uint32_t guard5;
+    float slow[kFmpBands];
+    uint32_t guard6;
+    float fast[kFmpBands];
+    uint32_t guard7;
+    int32_t speechCounters[kFmpBands];
+    uint32_t guard8;
+    int32_t noiseCounters[kFmpBands];
+    uint32_t guard9;
+    uint32_t guard10;
+    uint8_t reserved[36];
+};
+static_assert(sizeof(VqeFmpState) == 528);
+
+// A ring of the steps that a frame went through.
+struct VqeMaintainTrace {
+    uint32_t markCount;
+    uint32_t position;
+    uint32_t base;
+    uint32_t marks[64];
+};
+static_assert(sizeof(VqeMaintainTrace) == 268);
+
+extern "C" {
+
+extern TALKWELL_API const std::array<int16_t, 22> AUDIO_VQE_FMP_BARKBAND_TAB_16K_1024POINT;
+extern TALKWELL_API const std::array<int16_t, 22> AUDIO_VQE_FMP_BARKBAND_TAB_16K;
+extern TALKWELL_API const std::array<int16_t, 22> AUDIO_VQE_FMP_BARKBAND_TAB_16K_512POINT;
+extern TALKWELL_API const std::array<int16_t, 650> AUDIO_VQE_COMMON_PHASE_POSITION_COS_TAB;
+extern TALKWELL_API const std::array<int16_t, 650> AUDIO_VQE_COMMON_PHASE_POSITION_SIN_TAB;
+
+TALKWELL_API int32_t AudioVqeFmpGetSize(uint32_t* size, int32_t instances);
+TALKWELL_API int32_t AudioVqeFmpInit(VqeFmpState* state, int32_t rate, int32_t one, int32_t fft_length);
+TALKWELL_API int32_t AudioVqeFmpSetParams(VqeFmpState* state, const VqeFmpParams* params);
+TALKWELL_API int32_t AudioVqeFmpGetParams(const VqeFmpState* state, VqeFmpParams* params);
+TALKWELL_API int32_t AudioVqeVoiceFmpApply(VqeFmpState* const* states, VqeFreqData* data, int32_t channels,
+                                           int32_t aec_on, int32_t nr_on, VqeMaintainTrace* trace, float* scratch,
+                                           int32_t single, int32_t enable);
+
+TALKWELL_API void AudioVqeMaintainTraceInit(VqeMaintainTrace* trace);
+TALKWELL_API void AudioVqeMaintainTrace(VqeMaintainTrace* trace, uint32_t step);
+
+}  // extern "C"

@@ -1,0 +1,60 @@
+// The digital pre-gain: raises the microphones by a fixed gain before anything
+// else looks at them and keeps them below a ceiling. All channels get the gain
+// of the loudest, so that their levels stay comparable.
+#pragma once
+
+#include <cstdint>
+
+#include "talkwell/export.h"
+
+struct __attribute__((packed)) VqeDpgaParams {
+    int8_t ceilingDb;
+    uint8_t rampFrames;  // the release coefficient ramps over twice as many
+    uint16_t rampStartQ15;
+    uint16_t rampEndQ15;
+    uint16_t attackQ15;
+    uint8_t gainDb;
+};
+static_assert(sizeof(VqeDpgaParams) == 9);
+
+struct VqeDpgaChannel {
+    float envelope;
+    float gainedEnvelope;
+    float gainedPeak;
+    int32_t releaseFrames;
+    float gain;     // applied at the end of the previous frame
+    float endGain;  // wanted at the end of this one
+};
+static_assert(sizeof(VqeDpgaChannel) == 24);
+
+struct VqeDpgaState {
+    int8_t ceilingDb;
+    uint8_t rampFrames;
+    float rampStart;
+    float rampEnd;
+    float attack;
+    uint8_t gainDb;
+    float ceiling;  // amplitude
+    int32_t frameLength;
+    float gain;  // linear
+    float envelopeRise;
+    float envelopeFall;
+    float rampStep;
+    float rampBase;
+    VqeDpgaChannel channels[4];
+    uint8_t reserved[10];
+    VqeDpgaParams params;  // as they came
+};
+static_assert(sizeof(VqeDpgaState) == 164);
+
+extern "C" {
+
+TALKWELL_API int32_t AudioGpgaGetSize(uint32_t* size);
+TALKWELL_API int32_t AudioDpgaInit(VqeDpgaState* state, int32_t rate, int32_t frame_length);
+TALKWELL_API int32_t AudioDpgaSetParams(VqeDpgaState* state, const VqeDpgaParams* params);
+TALKWELL_API int32_t AudioDpgaGetParams(const VqeDpgaState* state, VqeDpgaParams* params);
+// Channel i is channels[base + nibble i of map], changed in place.
+TALKWELL_API int32_t AudioDpgaApply(VqeDpgaState* state, int16_t* const* channels, int32_t count, int32_t base,
+                                    uint32_t map);
+
+}  // extern "C"

@@ -1,0 +1,62 @@
+// The float chains' graphic equaliser: 30 bands to 8 kHz, 50 to 24 kHz.
+//
+// The band gains become one linear-phase FIR response for each 16 kHz band of
+// the signal, and every frame each bin is multiplied by the magnitude of that
+// response, so the phase stays as it was. Before SetParams it silences.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "algo/common/maths.h"
+#include "algo/float_frame/freq_data.h"
+#include "talkwell/export.h"
+
+struct VqeEqParams {
+    int8_t gainsDb[50];
+    int8_t offsetDb;  // added to every gain
+    uint8_t reserved[5];
+};
+static_assert(sizeof(VqeEqParams) == 56);
+
+struct VqeEqState {
+    uint32_t guard1;
+    int32_t rate;
+    int32_t frameLength;
+    int32_t halfFft;
+    int32_t fftLength;
+    int32_t spectrumLength;
+    int32_t bandCount;
+    int8_t gainsDb[50];
+    float responses[3][1024];
+    uint32_t guard2;
+    uint32_t guard3;
+    int8_t offsetDb;
+    int8_t channelCount;
+    alignas(8) uint8_t fftTables[16384];
+    AudioVqeVoiceFloatFftCfg fft;
+};
+static_assert(sizeof(VqeEqState) <= 29344);
+constexpr uint32_t kEqStateBytes = 29344;
+
+extern "C" {
+
+extern TALKWELL_API const std::array<int32_t, 50> AUDIO_EQ_FIR_BAND;  // centre frequencies, Hz
+extern TALKWELL_API const std::array<float, 512> AUDIO_EQ_FIR_SWIN_512;
+extern TALKWELL_API const std::array<float, 1024> AUDIO_EQ_FIR_SWIN_1024;
+
+TALKWELL_API int32_t AudioVqeEqGetSize(uint32_t* size);
+TALKWELL_API int32_t AudioVqeEqFirInit(VqeEqState* state, int32_t fft_length, int32_t frame_length, int32_t rate,
+                                       int32_t channels);
+TALKWELL_API int32_t AudioVqeEqFirSetParams(VqeEqState* state, const VqeEqParams* params);
+// Scratch: three spectra and a working area of 8 * FFT length + 2 floats.
+TALKWELL_API int32_t AudioVqeVoiceEqApply(VqeEqState* state, VqeFreqData* data, float* scratch);
+
+// The stages of the functions above.
+TALKWELL_API int32_t AudioVqeEqApplyCheckInput(const VqeEqState* state, const VqeFreqData* data, const float* scratch);
+TALKWELL_API int32_t AudioVqeEqApplyCheckOutnumSamplate(const VqeEqState* state);
+TALKWELL_API int32_t AudioVqeEqFirCheckMem(const VqeEqState* state);
+TALKWELL_API int32_t AudioVqeEqCalculateTruBandNum(int32_t band);
+TALKWELL_API void AudioVqeEqCalculateFreq(int32_t* ends_hz, int32_t count);
+
+}  // extern "C"

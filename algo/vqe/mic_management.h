@@ -1,0 +1,74 @@
+// Watches the microphones and tells which are blocked or dead. It compares the
+// levels of pairs of microphones while the near end talks and the far end is
+// quiet; it never changes the sound. Levels are Q15 dB re full scale.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "algo/float_frame/freq_data.h"
+#include "algo/vqe/vqe.h"
+#include "talkwell/export.h"
+
+struct AudioVqeMcParams {
+    uint8_t enable;  // bit k: blocked judgement of slot k, bit 4 + k: disabled judgement
+    uint8_t reserved1;
+    uint8_t quietSwitch;  // selectors of the microphone switch rules
+    uint8_t echoSwitch;
+    uint8_t options[4];
+    uint8_t disabledHold;  // frames
+    uint8_t disabledDeltaDb;
+    int8_t disabledLoudDb;
+    int8_t disabledQuietDb;
+    uint8_t blockedHold;
+    int8_t blockedQuietDb;
+    uint8_t blockedDeltaDb[3];  // thresholds l, h and o
+    uint8_t adaptive;
+    int8_t slopeA;  // 1/128
+    int8_t slopeB;
+    uint8_t force;
+    uint8_t lowBandMargin;  // in steps of 2 dB
+    uint8_t reserved22[2];
+};
+static_assert(sizeof(AudioVqeMcParams) == 24);
+
+constexpr uint32_t kMcStateBytes = 25608;
+
+struct AudioVqeMcState;
+
+extern "C" {
+
+TALKWELL_API int32_t AudioMcGetSize(uint32_t* size);
+// mic_map: 4 bits for each watched microphone, lowest first.
+TALKWELL_API int32_t AudioVqeMcInit(AudioVqeMcState* state, int32_t rate, int32_t mic_count, int32_t ref_count,
+                                    int32_t fft_size, uint32_t mic_map);
+TALKWELL_API int32_t AudioVqeMcSetParams(AudioVqeMcState* state, const AudioVqeMcParams* params, int32_t scene);
+TALKWELL_API int32_t AudioVqeMcGetParams(const AudioVqeMcState* state, AudioVqeMcParams* params);
+// mics: the spectra of all inputs; refs: the time frame of reference 0 in entry
+// 0, at least 256 floats; frames: one int16 frame for each input, of which 256
+// samples are read. Scratch: 4 * fft size + 2056 bytes.
+TALKWELL_API int32_t AudioVqeMcApply(AudioVqeMcState* state, const VqeFreqData* mics, const VqeFreqData* refs,
+                                     const int16_t* const* frames, VqeFrameStats* stats, void* scratch);
+
+// The stages of the functions above.
+TALKWELL_API int32_t AudioVqeVoiceMcFeature(AudioVqeMcState* state, const VqeFreqData* mics, const VqeFreqData* refs,
+                                            const int16_t* const* frames, int32_t unused0, int32_t mic_count,
+                                            int32_t unused1, void* scratch);
+TALKWELL_API void AudioVqeVoiceMcProcess(AudioVqeMcState* state, uint32_t device);
+TALKWELL_API void AudioVqeMcFillOutput(const AudioVqeMcState* state, VqeFrameStats* stats);
+TALKWELL_API float AudioVqeMcCalcRMS(int32_t count, const float* values);
+TALKWELL_API float AudioVqeMcCalcEnergy(int32_t count, const float* values);
+TALKWELL_API float AudioVqeMcCalcCxx(const int16_t* history, int32_t frame_length, int32_t unused, int32_t* lag,
+                                     int32_t energy_floor, int32_t template_switch, void* work);
+TALKWELL_API void AudioVqeVoiceMcCheckNoEchoMicSwitch(AudioVqeMcState* state, int32_t current, int32_t candidate,
+                                                      int16_t threshold_db);
+TALKWELL_API void AudioVqeVoiceMcCheckEchoSwitch(AudioVqeMcState* state, int32_t current, int32_t candidate,
+                                                 int16_t threshold_db);
+TALKWELL_API void AudioVqeVoiceMcGetMicDelta(AudioVqeMcState* state, int16_t threshold_db, int32_t unused,
+                                             int16_t active, float level_a_db, float level_b_db);
+TALKWELL_API int32_t AudioVqeVoiceMcCommonLDivideQ(int32_t a, int32_t b, int32_t q);
+TALKWELL_API int16_t AudioVqeVoiceMcAdd(int16_t a, int16_t b);
+TALKWELL_API int16_t AudioVqeVoiceMcSub(int16_t a, int16_t b);
+TALKWELL_API int64_t AudioVqeVoiceMcCommonNeonShr64s(int64_t x, int16_t shift);
+
+}  // extern "C"
