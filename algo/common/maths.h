@@ -31,8 +31,7 @@ using IntX4 = int32_t __attribute__((vector_size(16)));
 
 extern "C" {
 
-// ==== Fixed point: basic operators
-// ====================================================================================
+// ==== Fixed point: basic operators ====
 //
 // The operators of the ITU-T G.191 tool library: they clamp instead of wrapping.
 // Hot loops use the inline forms of fixmath.h.
@@ -56,7 +55,7 @@ TALKWELL_API int32_t LMult(int16_t a, int16_t b);              // 2ab: Q15 by Q1
 TALKWELL_API int32_t LMsu(int32_t acc, int16_t a, int16_t b);  // acc - 2ab
 TALKWELL_API int16_t Mult(int16_t a, int16_t b);               // Q15 product, rounded down
 TALKWELL_API int16_t MultR(int16_t a, int16_t b);              // Q15 product, rounded, halves up
-TALKWELL_API int16_t CarAudioVqeVoiceMultiInt16toInt16(int16_t a, int16_t b);
+TALKWELL_API decltype(MultR) CarAudioVqeVoiceMultiInt16toInt16;
 TALKWELL_API int16_t VadRound(int32_t x);  // upper half, rounded, halves up
 TALKWELL_API decltype(VadRound) CarAudioVqeVoiceRound;
 TALKWELL_API int16_t NormS(int16_t x);  // shifts that normalise x; 0 for 0
@@ -99,8 +98,7 @@ TALKWELL_API int16_t AudioVqeVoiceNorm(int32_t x);  // 31 for 0, where NormL giv
 TALKWELL_API void AudioVqeVoiceDivisionUint(uint32_t n, uint32_t d, uint32_t* quotient, uint32_t* remainder);
 TALKWELL_API void AudioVqeVoiceDivisionint(int32_t n, int32_t d, int32_t* quotient, int32_t* remainder);
 
-// ==== Fixed point: division, roots, magnitude
-// =========================================================================
+// ==== Fixed point: division, roots, magnitude ====
 //
 // num * 2^q / den, clamped. 1000 / 1 in Q0 is 999, and a zero divisor gives about
 // num * 2^(q - 30), not a limit.
@@ -124,8 +122,7 @@ TALKWELL_API void AudioCommonVecSqrti64(const int64_t* x, int32_t n, int16_t shi
 // About |z| * 2^q of n complex values (re, im).
 TALKWELL_API void AudioCommonQuickAmplitude(const int32_t* z, uint32_t n, int32_t q, int32_t* out);
 
-// ==== Fixed point: logarithms
-// =========================================================================================
+// ==== Fixed point: logarithms ====
 
 TALKWELL_API void AudioCommonLlog2(int32_t x, int16_t* exponent, int16_t* fraction_q15);
 TALKWELL_API int32_t AudioCommonLog2(int32_t x);                   // log2(x), Q15
@@ -144,8 +141,7 @@ TALKWELL_API void AudioCommonVec20xlog10q64(int32_t* out, const int32_t* x, int3
 TALKWELL_API void AudioCommonVecLnoQ15(int64_t* out, const int32_t* x, int16_t q_in, int32_t n, int16_t q_out);
 TALKWELL_API decltype(AudioCommonVecLnoQ15) AudioTmnrVecLnQ15;
 
-// ==== Fixed point: exponentials
-// =======================================================================================
+// ==== Fixed point: exponentials ====
 
 TALKWELL_API int16_t AudioCommonExp2s(int16_t f);             // 2^(f / 2^15), Q14, f >= 0
 TALKWELL_API int32_t AudioCommonLexp10i(int32_t x);           // 10^(x / 2^15), Q15, x >= 0
@@ -157,8 +153,7 @@ TALKWELL_API void AudioCommonVecFnExp(const int16_t* x, int16_t n, int32_t* out,
 // e^(v / 2^16) in Qq_out, v being the low 23 bits of each 64-bit slot, with sign.
 TALKWELL_API void AudioCommonVecExpoQs(int32_t* out, const int64_t* x, int32_t n, int16_t q_out);
 
-// ==== Fixed point: vector helpers and levels
-// ==========================================================================
+// ==== Fixed point: vector helpers and levels ====
 
 TALKWELL_API int32_t AudioCommonMul(int32_t a, int32_t b, int32_t q);  // low 32 bits of ab >> q
 TALKWELL_API int32_t AudioMpyLlr(int32_t a, int32_t b);                // Q31 product, rounded
@@ -199,8 +194,7 @@ TALKWELL_API int32_t AudioCommonCalcRms(int32_t n, const int16_t* samples);  // 
 TALKWELL_API void AudioCommonMapGain(int16_t* gain, const int32_t* xi, const int32_t* gamma, int32_t n,
                                      int16_t alpha_q15, int16_t floor_q15, int32_t* work);
 
-// ==== Fixed point: angles, biquad, crossover
-// ==========================================================================
+// ==== Fixed point: angles, biquad, crossover ====
 //
 // 2^32 is a full turn.
 
@@ -221,8 +215,7 @@ TALKWELL_API void AudioCommonFilter(const int32_t* b, const int32_t* a, const in
 TALKWELL_API void AudioCommonCrossOverFilterCoefs(int32_t rate, int32_t corner_hz, int32_t* low, int32_t* high,
                                                   int32_t* den, int16_t q);
 
-// ==== Fixed point: real FFT of 128, 256, 512, 1024 points
-// =============================================================
+// ==== Fixed point: real FFT of 128, 256, 512, 1024 points ====
 //
 // A spectrum is n/2 + 1 complex bins, n + 2 words. Buffers called `in` or `work`
 // are overwritten; without `work` (null) the input serves.
@@ -244,8 +237,7 @@ TALKWELL_API decltype(AudioCommonRealIfft) TMNR_RealIFFT;
 TALKWELL_API int16_t AudioCommonFftNorm(const int32_t* x, int32_t n);  // left shifts that the largest value allows
 TALKWELL_API void AudioFftVecShift32x32(int32_t* dst, const int32_t* src, int32_t shift_left, int32_t n);
 
-// ==== Fixed point: kernels of the hands-free noise reducer
-// ============================================================
+// ==== Fixed point: kernels of the hands-free noise reducer ====
 //
 // Element-wise ones work on pairs: the last element of an odd count stays as it is.
 
@@ -287,8 +279,7 @@ struct MmhfLevels {
 };
 TALKWELL_API void Zelvo_MMHF_CalcSpecDb(MmhfLevels* levels, const int64_t* powers);  // 128 bins
 
-// ==== Float: approximations
-// ===========================================================================================
+// ==== Float: approximations ====
 
 TALKWELL_API float AudioVqeVoiceAbsFloat(float x);
 TALKWELL_API decltype(AudioVqeVoiceAbsFloat) SreCarAbsFloat, Zelvo_voipShf_fabsf_c, CarAudioVqeVoiceAbsFloat;
@@ -352,8 +343,7 @@ TALKWELL_API decltype(AudioVqeVoiceNeonExpFour) AEC_NeonExpFour, AudioNeonExpFou
 
 TALKWELL_API void LogVec(const float* src, float* dst, int32_t n);  // ln; `dst` may be `src`
 
-// ==== Float and integer vectors
-// =======================================================================================
+// ==== Float and integer vectors ====
 //
 // Fills are (dst, n, value), copies (src, n, dst). Copies may overlap. Floats
 // become integers by cutting off the fraction, then by clamping.
@@ -391,8 +381,7 @@ TALKWELL_API void AudioVqeVoiceCommonVecQsort(float* x, int16_t n, int16_t* inde
 TALKWELL_API void AudioVqeVoiceCommonDpgaOnFft(int16_t* x, uint32_t n, int16_t gain);  // 2 x gain, clamped
 TALKWELL_API int16_t AudioVqeVoiceCommonCalcRMS(int32_t n, const int16_t* samples);    // dB re full scale
 
-// ==== Float: network kernels
-// ==========================================================================================
+// ==== Float: network kernels ====
 
 struct AudioVqeVoiceMatrix {
     float* data;  // row by row
@@ -461,8 +450,7 @@ TALKWELL_API float AudioVqeVoiceDataQuant2Int8(const float* x, int8_t* q, int32_
 TALKWELL_API void AudioVqeVoiceMatrixMulInt8Neon(AudioVqeVoiceGemmParams* p);
 TALKWELL_API void AudioVqeVoiceMatrixMulQuantization(AudioVqeVoiceGemmParams* p, void* scratch);  // 4k + 4n bytes
 
-// ==== Float: real FFT of 256, 512, 1024, 2048 points
-// ==================================================================
+// ==== Float: real FFT of 256, 512, 1024, 2048 points ====
 //
 // OUTPUT FIRST, here and in the kernels. A spectrum is n/2 + 1 complex bins,
 // n + 2 floats, unscaled; the inverse returns n times the samples. In place is fine.
@@ -516,8 +504,7 @@ TALKWELL_API void OpenfftR8KernelForwardFloat32(float* dst, const float* src);
 TALKWELL_API decltype(OpenfftR8KernelForwardFloat32) OpenfftR8KernelBackwardFloat32, OpenfftR16KernelForwardFloat32,
     OpenfftR16KernelBackwardFloat32;
 
-// ==== Float: packed transforms, any power of two up to 2048
-// ===========================================================
+// ==== Float: packed transforms, any power of two up to 2048 ====
 //
 // Table area `ip` and `w` as the transform needs them; set ip[0] = ip[1] = 0 to
 // have the tables built. The quarter turn of the tables is the fast arctangent of
