@@ -11,6 +11,7 @@
 
 #include "algo/vqe/vqe.h"
 #include "framework/buffers.h"
+#include "framework/frame_adaptor.h"
 #include "talkwell/export.h"
 #include "talkwell/module.h"
 
@@ -26,11 +27,6 @@ enum BypassBit : uint32_t {
 struct bypass_t {
     uint32_t bits;
     int16_t gain_db;  // of what passes by
-};
-
-// Byte counts of the host's buffers, kept while their frame counts stay the same.
-struct adaptor_bytes_t {
-    size_t in, out, ref;
 };
 
 // Frames may find that another parameter set is needed. The update waits for
@@ -56,6 +52,9 @@ TALKWELL_API int32_t framecount_check(const algo_handle_t* handle, const audio_b
                                       uint32_t direction);
 TALKWELL_API size_t get_frame_in(algo_handle_t* handle, const audio_buffer_t* in, uint32_t direction);
 TALKWELL_API int32_t try_create_adaptor(algo_handle_t* handle, const audio_buffer_t* in, uint32_t direction);
+
+// Frame sizes and byte rates of a direction's host streams, for its adaptor.
+algo_adaptor_config_t adaptor_config(algo_handle_t* handle, uint32_t direction);
 
 // One algorithm frame. The buffers hold one algorithm frame time of the host's streams.
 TALKWELL_API void uplink_process_once(algo_handle_t* handle, const byte_buffer_t* in, const byte_buffer_t* out,
