@@ -9,11 +9,11 @@
 
 #include "algo/common/lanes.h"
 #include "algo/common/maths.h"
+#include "algo/common/test_tools.h"
 
 namespace {
 
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
-const float kNan = std::nanf("");
 
 uint32_t bits(float x)
 {
@@ -25,22 +25,11 @@ std::array<uint32_t, 4> patterns(FloatX4 v)
     return {bits(v[0]), bits(v[1]), bits(v[2]), bits(v[3])};
 }
 
-// Of all patterns added, so that a sweep compares with one number. Numbers that
-// are none count alike: processors differ in which one they write.
-class Checksum {
-public:
-    void add(float x)
-    {
-        uint32_t word = x == x ? bits(x) : 0x7FC00000;
-        for (int i = 0; i < 32; i++, word >>= 1) {
-            crc_ = (crc_ >> 1) ^ (((crc_ ^ word) & 1) != 0 ? 0xEDB88320 : 0);
-        }
-    }
-    uint32_t value() const { return ~crc_; }
-
-private:
-    uint32_t crc_ = ~0u;
-};
+// Numbers that are none count alike: processors differ in which one they write.
+void add(Crc32& checksum, float x)
+{
+    checksum.add(x == x ? std::bit_cast<int32_t>(x) : 0x7FC00000);
+}
 
 TEST(FastMath, ScalarsHaveTheirExactBits)
 {
@@ -126,14 +115,14 @@ TEST(FastMath, SweepsStayWithinTheirErrorsAndKeepTheirBits)
     };
     constexpr int kPoints = 200000;
     for (const auto& c : cases) {
-        Checksum checksum;
+        Crc32 checksum;
         double worst = 0;
         for (int i = 0; i <= kPoints; i++) {
             const float x = c.from + (c.to - c.from) * (static_cast<float>(i) / kPoints);
             const float y = c.function(x);
             const double exact = c.exact(static_cast<double>(x));
             worst = std::max(worst, std::abs(y - exact) / (c.absolute + c.relative * std::abs(exact)));
-            checksum.add(y);
+            add(checksum, y);
         }
         EXPECT_LE(worst, 1.0) << c.name;
         EXPECT_EQ(checksum.value(), c.checksum) << c.name;
@@ -184,10 +173,10 @@ TEST(Lanes, EstimatesAndStepsAreThoseOfTheArmProcessor)
         state = state * 1664525u + 1013904223u;
         return static_cast<int32_t>(state ^ (state >> 15));
     };
-    Checksum estimates, roots, steps, reciprocals, square_roots, exponentials, logarithms, integers;
-    const auto add = [](Checksum& checksum, FloatX4 v) {
+    Crc32 estimates, roots, steps, reciprocals, square_roots, exponentials, logarithms, integers;
+    const auto add_lanes = [](Crc32& checksum, FloatX4 v) {
         for (int k = 0; k < 4; k++) {
-            checksum.add(v[k]);
+            add(checksum, v[k]);
         }
     };
     for (int i = 0; i < 100000; i++) {
@@ -203,14 +192,14 @@ TEST(Lanes, EstimatesAndStepsAreThoseOfTheArmProcessor)
         }
         const FloatX4 x = floats4(a);
         const FloatX4 y = floats4(b);
-        add(estimates, reciprocal_estimate4(x));
-        add(roots, reciprocal_root_estimate4(x));
-        add(steps, reciprocal_step4(x, y));
-        add(reciprocals, reciprocal4(x));
-        add(square_roots, root4(x));
-        add(exponentials, exp4(x));
-        add(logarithms, log4(abs4(x)));
-        add(integers, to_float4(truncate4(x)));
+        add_lanes(estimates, reciprocal_estimate4(x));
+        add_lanes(roots, reciprocal_root_estimate4(x));
+        add_lanes(steps, reciprocal_step4(x, y));
+        add_lanes(reciprocals, reciprocal4(x));
+        add_lanes(square_roots, root4(x));
+        add_lanes(exponentials, exp4(x));
+        add_lanes(logarithms, log4(abs4(x)));
+        add_lanes(integers, to_float4(truncate4(x)));
     }
     EXPECT_EQ(estimates.value(), 0x4A701008u);
     EXPECT_EQ(roots.value(), 0xA8808663u);
