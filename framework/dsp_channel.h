@@ -6,19 +6,39 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "framework/log.h"
 #include "talkwell/dsp_channel.h"
 
 constexpr size_t kDspPayloadBytes = 200;
 
 // Little-endian, zeros where nothing is written.
 struct dsp_param_msg_t {
-    uint32_t uw_msg_id;
-    uint32_t uw_group;      // 0 voice, 2 calls over IP, 4 playback
+    uint32_t message_id;
+    uint32_t group;         // a DspGroup
     uint32_t uw_module_id;  // 7 voice, 4 karaoke, 3 multi-band compressor
-    uint32_t uw_length;     // always the whole payload
+    uint32_t length;        // always the whole payload
     uint8_t payload[kDspPayloadBytes];
 };
 static_assert(sizeof(dsp_param_msg_t) == 216);
+
+enum DspGroup : uint32_t { kDspGroupVoice = 0, kDspGroupVoip = 2, kDspGroupPlay = 4 };
+constexpr uint32_t kDspModuleVoice = 7;
+
+constexpr const char* kDspLogTag = "DspAudioAlgo";
+
+// "function: text", the form of most lines of the channel.
+#define LOG_DSP(level, format, ...) \
+    LOG_BARE(level, kDspLogTag, "%{public}s: " format, __func__ __VA_OPT__(, ) __VA_ARGS__)
+
+// An open device for one message or a series, closed with close(); the negative
+// errno value when it can't be opened, which is logged under the caller's name.
+int open_dsp_device(const char* function);
+// The DSP's own answer is logged and changes nothing.
+void send_dsp_message(int device, dsp_param_msg_t* message);
+
+dsp_param_msg_t make_dsp_message(DspGroup group, uint32_t module);
+// Stores a parameter id and its value at the payload's start.
+void set_dsp_parameter(dsp_param_msg_t* message, int32_t id, int32_t value);
 
 // A condition that may switch the DSP's neural network off.
 struct ai_voice_name_key_t {

@@ -10,6 +10,11 @@
 
 extern "C" {
 
+// Fills the zeroed operation table from the phone's parser library; false when
+// that fails. The table is given back with unload_xml_library.
+bool load_xml_library(audio_utils_lib_t* lib);
+void unload_xml_library(audio_utils_lib_t* lib);
+
 // Reads an open file. A walk over elements is one `find`, then `next` before
 // each element, the first one included.
 using xml_callback_t = int (*)(audio_utils_lib_t* lib, audio_utils_doc_t* doc, void* context);
