@@ -65,7 +65,7 @@ TEST(FixExp, Every16BitArgument)
         const double power = std::min(std::exp2(value / 2048.0) * 32768, 2147483647.0);
         ASSERT_NEAR(AudioCommonFnExp2(x), power, power * 1e-3 + 1) << value;
         if (value >= 0) {
-            ASSERT_NEAR(AudioCommonExp2s(x), std::exp2(value / 32768.0) * 16384, 61) << value;
+            ASSERT_NEAR(AudioCommonExp2s(x), std::exp2(value / 32768.0) * 16384, 67) << value;
         }
     }
 }

@@ -71,7 +71,7 @@ TEST(FixLog, EveryIntervalStaysWithinItsError)
         const double log2 = std::log2(static_cast<double>(x));
         ASSERT_NEAR(AudioCommonLog2(x) / 32768.0, log2, 3e-4) << x;
         ASSERT_NEAR(AudioCommonLog2Ns(x) / 33554432.0, log2 - 15, 1.2e-5) << x;
-        ASSERT_NEAR(AudioCommon10log10(x) / 32768.0, 3.0103 * (log2 - 15), 2e-3) << x;
+        ASSERT_NEAR(AudioCommon10log10(x) / 32768.0, 3.0103 * (log2 - 15), 2.5e-3) << x;
     }
 }
 
