@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 
 constexpr uint32_t kGuardWord = 0x5a5a5a5a;
 constexpr uint32_t kInstanceMagic = 0x49825349;
@@ -57,6 +58,14 @@ struct Carver {
     uint8_t* next;
 
     template <typename T>
+    T* zeroed(uint32_t count)
+    {
+        T* piece = take<T>(count * sizeof(T));
+        std::memset(static_cast<void*>(piece), 0, count * sizeof(T));
+        return piece;
+    }
+
+    template <typename T>
     T* take(uint32_t bytes)
     {
         auto* piece = reinterpret_cast<T*>(next);
@@ -64,3 +73,13 @@ struct Carver {
         return piece;
     }
 };
+
+inline Carver scratch_memory(void* scratch)
+{
+    const uintptr_t address = reinterpret_cast<uintptr_t>(scratch);
+    return {static_cast<uint8_t*>(scratch) + (8 - address % 8) % 8};
+}
+
+// Scales a finished frame by `percent`, towards zero; what passes full scale is
+// held there.
+void apply_output_gain(int16_t* samples, uint32_t count, uint32_t percent);

@@ -133,8 +133,8 @@ TALKWELL_API int32_t AudioVqeVoiceInit(void* handle, uint32_t handle_bytes, cons
 
 TALKWELL_API int32_t AudioVqeVoiceUpSetUpParam(void* handle, const VqeVoiceParams* params, const VqeBinParams* bin,
                                                VqeAlgoContext* context);
-TALKWELL_API int32_t AudioVqeVoiceDownSetDownParam(void* handle, const VqeVoiceParams* params,
-                                                   const VqeBinParams* bin, VqeAlgoContext* context);
+TALKWELL_API int32_t AudioVqeVoiceDownSetDownParam(void* handle, const VqeVoiceParams* params, const VqeBinParams* bin,
+                                                   VqeAlgoContext* context);
 TALKWELL_API int32_t AudioVqeVoiceSetParam(void* handle, const VqeVoiceParams* params, const VqeBinParams* bin,
                                            VqeAlgoContext* context);
 

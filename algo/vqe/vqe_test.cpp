@@ -1,0 +1,320 @@
+// The entry layer and the float chains, as the framework drives them.
+#include "algo/vqe/vqe.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <numbers>
+
+#include "algo/vqe/call_fixture.h"
+
+namespace {
+
+std::vector<int16_t> tone(double hz, double amplitude, int rate, size_t count, double phase = 0.0)
+{
+    std::vector<int16_t> samples(count);
+    for (size_t i = 0; i < count; ++i) {
+        samples[i] = static_cast<int16_t>(
+            std::lrint(amplitude * std::sin(phase + 2 * std::numbers::pi * hz * static_cast<double>(i) / rate)));
+    }
+    return samples;
+}
+
+// Feeds `input` frame by frame into one slot and returns what comes out.
+std::vector<int16_t> run(Direction& direction, const std::vector<int16_t>& input, int slot, size_t frame, bool up)
+{
+    std::vector<int16_t> output;
+    for (size_t at = 0; at + frame <= input.size(); at += frame) {
+        std::copy_n(input.begin() + static_cast<ptrdiff_t>(at), frame, direction.frames[slot].begin());
+        EXPECT_EQ(up ? direction.apply_up() : direction.apply_down(), 0);
+        output.insert(output.end(), direction.frames[kVqeOutputSlot].begin(), direction.frames[kVqeOutputSlot].end());
+    }
+    return output;
+}
+
+// The start is left out: the chains drop the Nyquist bin, and a tone that sets in
+// has something there.
+int largest_difference(const std::vector<int16_t>& input, const std::vector<int16_t>& output, size_t delay)
+{
+    int largest = 0;
+    for (size_t i = delay + 1024; i < output.size(); ++i) {
+        largest = std::max(largest, std::abs(output[i] - input[i - delay]));
+    }
+    return largest;
+}
+
+int amplitude(const std::vector<int16_t>& samples, size_t from)
+{
+    int largest = 0;
+    for (size_t i = from; i < samples.size(); ++i) {
+        largest = std::max(largest, std::abs(samples[i]));
+    }
+    return largest;
+}
+
+TEST(VqeSizes, TellWhatEachDirectionNeeds)
+{
+    const auto values = [](int32_t (*get)(VqeMemSize*)) {
+        VqeMemSize size{};
+        EXPECT_EQ(get(&size), 0);
+        return std::vector<int32_t>{size.chanSize, size.upSize, size.downSize, size.scratchSize};
+    };
+    EXPECT_EQ(values(AudioVqeVoiceUpGetUpSize), (std::vector<int32_t>{7649548, 7636844, 0, 1024000}));
+    EXPECT_EQ(values(AudioVqeVoiceDownGetDownSize), (std::vector<int32_t>{2313200, 0, 2300496, 1024000}));
+    EXPECT_EQ(values(AudioVqeVoiceGetSize), (std::vector<int32_t>{9950044, 7636844, 2300496, 1024000}));
+    EXPECT_EQ(AudioVqeVoiceGetSize(nullptr), -1);
+}
+
+TEST(VqeInit, RefusesWhatABlobMayNotSay)
+{
+    const struct {
+        const char* change;
+        std::function<void(Blob&)> apply;
+        int32_t result;
+    } cases[] = {
+        {"nothing", [](Blob&) {}, 0},
+        {"no microphone, odd rate", [](Blob& b) { b.set<uint8_t>(8, 0).set<int32_t>(16, 44100); }, -22},
+        {"more used than there are", [](Blob& b) { b.set<uint8_t>(9, 2); }, -23},
+        {"no output", [](Blob& b) { b.set<uint8_t>(13, 0); }, -27},
+        {"unknown scene", [](Blob& b) { b.set<uint8_t>(15, 4); }, -28},
+        {"scene 7", [](Blob& b) { b.set<uint8_t>(15, 7); }, 0},
+        {"three microphones used", [](Blob& b) { b.set<uint8_t>(8, 4).set<uint8_t>(9, 3); }, -6},
+        {"map beyond the inputs", [](Blob& b) { b.set<uint8_t>(32, 1).set<uint32_t>(40, 1); }, -32},
+        {"map within them", [](Blob& b) { b.set<uint8_t>(32, 1).set<uint32_t>(40, 0); }, 0},
+        {"long FFT for short frames", [](Blob& b) { b.set<int32_t>(48, 10); }, -34},
+        {"short FFT for long frames", [](Blob& b) { b.set<uint16_t>(24, 512); }, -34},
+        {"frames longer than the buffers", [](Blob& b) { b.set<int32_t>(48, 20).set<uint16_t>(24, 4096); }, -34},
+        {"car mode with one microphone", [](Blob& b) { b.set<uint8_t>(28, 1); }, -35},
+        {"echo canceller without a reference", [](Blob& b) { b.set<uint16_t>(0, 1).set<uint8_t>(11, 0); }, -44},
+        {"comfort noise alone", [](Blob& b) { b.set<uint16_t>(0, 0x0004); }, 0},
+        {"both noise reducers", [](Blob& b) { b.set<uint16_t>(0, 0x1002); }, -58},
+        {"echo canceller's block empty", [](Blob& b) { b.set<uint16_t>(0, 0x0001); }, -265},
+        {"music detection without a window", [](Blob& b) { b.set<uint16_t>(0, 0x0100); }, -881},
+        {"and without weights", [](Blob& b) { b.set<uint16_t>(0, 0x0100).set<int32_t>(392, 31); }, -864},
+        {"beamformer without a table", [](Blob& b) { b.set<uint16_t>(0, 0x0200); }, -914},
+        {"neural noise reducer without weights", [](Blob& b) { b.set<uint16_t>(0, 0x0800); }, -1005},
+    };
+    Direction up = Direction::uplink();
+    for (const auto& test : cases) {
+        Blob blob = plain_blob();
+        test.apply(blob);
+        EXPECT_EQ(up.init_up(blob), test.result) << test.change;
+    }
+}
+
+TEST(VqeInit, DownlinkWantsOneDescriptionOfItsFrame)
+{
+    Direction down = Direction::downlink();
+    EXPECT_EQ(down.init_down(plain_blob()), 0);
+    EXPECT_EQ(down.init_down(plain_blob().set<int32_t>(20, 44100)), -83);
+    EXPECT_EQ(down.init_down(plain_blob().set<uint16_t>(26, 256)), -84);
+    EXPECT_EQ(down.init_down(plain_blob().set<int32_t>(48, 10)), -83);
+    EXPECT_EQ(down.init_down(plain_blob().set<int32_t>(16, 48000)), -84);
+}
+
+TEST(VqeSetParam, KeepsToTheChannelsThatInitPrepared)
+{
+    Direction up = Direction::uplink();
+    ASSERT_EQ(up.init_up(plain_blob()), 0);
+    EXPECT_EQ(up.set_up(plain_blob()), 0);
+    EXPECT_EQ(up.set_up(plain_blob().set<uint8_t>(8, 2).set<uint8_t>(9, 2)), -23);
+    EXPECT_EQ(up.set_up(plain_blob().set<uint8_t>(10, 2).set<uint8_t>(11, 2)), -25);
+    // Two inputs would make this map good; the handle has one.
+    EXPECT_EQ(up.set_up(plain_blob().set<uint8_t>(8, 2).set<uint8_t>(32, 1).set<uint32_t>(40, 1)), -32);
+    const Blob plain = plain_blob();
+    EXPECT_EQ(AudioVqeVoiceUpSetUpParam(up.handle.data(), &plain.params, &up.bin, nullptr), -4);
+
+    Direction down = Direction::downlink();
+    ASSERT_EQ(down.init_down(plain_blob()), 0);
+    EXPECT_EQ(down.set_down(plain_blob().set<uint16_t>(6, 1)), -76) << "no second channel was prepared";
+    EXPECT_EQ(down.set_up(plain_blob()), -9);
+}
+
+TEST(VqeInit, OneHandleHoldsBothDirections)
+{
+    VqeMemSize size{};
+    AudioVqeVoiceGetSize(&size);
+    Direction both(size);
+    const Blob blob = plain_blob().set<uint16_t>(6, 1);
+    ASSERT_EQ(AudioVqeVoiceInit(both.handle.data(), both.handle_bytes(), &blob.params, both.scratch_memory(),
+                                both.scratch_bytes(), &both.bin, &both.context),
+              0);
+    EXPECT_EQ(AudioVqeVoiceSetParam(both.handle.data(), &blob.params, &both.bin, &both.context), 0);
+}
+
+struct Format {
+    int32_t rate;
+    int32_t frame_ms;
+    size_t delay;   // samples
+    int tolerance;  // of a plain blob's output
+};
+
+class VqePassThrough : public testing::TestWithParam<Format> {};
+
+TEST_P(VqePassThrough, BothDirectionsGiveTheSoundBack)
+{
+    const Format& format = GetParam();
+    const size_t frame = static_cast<size_t>(format.rate / 1000 * format.frame_ms);
+    std::vector<int16_t> input = tone(440, 9000, format.rate, 30 * frame);
+    const std::vector<int16_t> second = tone(3100, 5000, format.rate, input.size());
+    std::transform(input.begin(), input.end(), second.begin(), input.begin(), std::plus<>());
+
+    Direction up = Direction::uplink();
+    ASSERT_EQ(up.init_up(plain_blob(format.rate, format.frame_ms)), 0);
+    for (const int slot : {0, 1, 10}) {
+        up.frame(slot, frame);
+    }
+    EXPECT_LE(largest_difference(input, run(up, input, 1, frame, true), format.delay), format.tolerance);
+    EXPECT_EQ(up.stats.refRms[0], -110);
+    EXPECT_NEAR(up.stats.outRms[0], up.stats.micRms[0], 1);
+
+    Direction down = Direction::downlink();
+    ASSERT_EQ(down.init_down(plain_blob(format.rate, format.frame_ms)), 0);
+    down.frame(0, frame);
+    down.frame(10, frame);
+    EXPECT_LE(largest_difference(input, run(down, input, 0, frame, false), format.delay), format.tolerance);
+    EXPECT_NEAR(down.stats.dlOutRms, down.stats.dlInRms, 1);
+}
+
+INSTANTIATE_TEST_SUITE_P(Formats, VqePassThrough,
+                         testing::Values(Format{16000, 16, 768, 1}, Format{16000, 10, 320, 2}));
+
+TEST(VqeApply, ScalesTheOutputAndHoldsItAtFullScale)
+{
+    constexpr size_t kFrame = 256;
+    const std::vector<int16_t> input = tone(500, 20000, 16000, 12 * kFrame);
+    Direction up = Direction::uplink();
+    for (const int slot : {0, 1, 10}) {
+        up.frame(slot, kFrame);
+    }
+    ASSERT_EQ(up.init_up(plain_blob().set<uint8_t>(36, 50)), 0);
+    EXPECT_NEAR(amplitude(run(up, input, 1, kFrame, true), 1024), 10000, 2);
+    ASSERT_EQ(up.init_up(plain_blob().set<uint8_t>(36, 200)), 0);
+    EXPECT_EQ(amplitude(run(up, input, 1, kFrame, true), 1024), 32768);
+}
+
+TEST(VqeApply, ChecksWhatItIsGiven)
+{
+    Direction up = Direction::uplink();
+    ASSERT_EQ(up.init_up(plain_blob()), 0);
+    up.frame(0, 256);
+    EXPECT_EQ(up.apply_up(), -52);
+    up.frame(1, 256);
+    EXPECT_EQ(up.apply_up(), -54);
+    up.frame(10, 257);
+    ++up.io.slots[10];
+    EXPECT_EQ(up.apply_up(), -55);
+    --up.io.slots[10];
+    EXPECT_EQ(up.apply_up(), 0);
+    EXPECT_EQ(up.apply_down(), -90);
+    EXPECT_EQ(AudioVqeVoiceUpApply(up.handle.data(), &up.io, nullptr, 0, &up.stats, nullptr), -7);
+    EXPECT_EQ(
+        AudioVqeVoiceUpApply(up.handle.data(), &up.io, up.scratch_memory(), up.scratch_bytes(), &up.stats, nullptr),
+        -4);
+    reinterpret_cast<uint32_t*>(up.handle.data())[12464 / 4] ^= 1;
+    EXPECT_EQ(up.apply_up(), -49);
+    EXPECT_EQ(up.set_up(plain_blob()), -13);
+}
+
+TEST(VqeApply, SecondLoudspeakerSharesTheFirstOnesAnalysis)
+{
+    constexpr size_t kFrame = 256;
+    const std::vector<int16_t> input = tone(800, 8000, 16000, 12 * kFrame);
+    Direction down = Direction::downlink();
+    // The second channel plays at half the level.
+    const Blob blob = plain_blob().set<uint16_t>(6, 1).set<uint16_t>(808 + 152, 1).set<uint16_t>(808 + 154, 50);
+    ASSERT_EQ(down.init_down(blob), 0);
+    down.frame(0, kFrame);
+    down.frame(10, kFrame);
+    EXPECT_EQ(down.apply_down(), -100);
+    down.frame(11, kFrame);
+    run(down, input, 0, kFrame, false);
+    EXPECT_NEAR(amplitude(down.frames[11], 0), 8000, 30);
+    EXPECT_NEAR(amplitude(down.frames[10], 0), 4000, 15);
+
+    // Without the bit only one output is left.
+    ASSERT_EQ(down.set_down(plain_blob()), 0);
+    down.io.slots[11] = nullptr;
+    EXPECT_EQ(down.apply_down(), 0);
+}
+
+TEST(VqeCarMode, RewritesTwoMicrophonesAndSparesThemWithoutASecondReference)
+{
+    for (const int32_t rate : {16000, 48000}) {
+        const size_t frame = static_cast<size_t>(rate) / 1000 * 16;
+        Blob blob = shaping_blob(rate).set<uint16_t>(0, kUpEchoCanceller).set<uint8_t>(28, 1).set<uint8_t>(29, 2);
+        blob.set<uint8_t>(8, 2).set<uint8_t>(9, 2).set<uint8_t>(12, 2);
+        Direction up = Direction::uplink();
+        ASSERT_EQ(up.init_up(blob), 0);
+        for (const int slot : {0, 1, 2, 10}) {
+            up.frame(slot, frame);
+        }
+        const std::vector<int16_t> talker = tone(700, 6000, rate, 12 * frame);
+        std::fill(up.frames[0].begin(), up.frames[0].end(), int16_t{1234});
+        const std::vector<int16_t> output = run(up, talker, 1, frame, true);
+        EXPECT_NEAR(amplitude(output, output.size() / 2), 6000, rate == 16000 ? 2 : 600);
+        EXPECT_EQ(up.frames[1][frame / 2], talker[talker.size() - frame / 2]) << "the far end must not get in";
+    }
+}
+
+TEST(VqeFixedPath, ConvertsFullBandFramesAroundTheChain)
+{
+    for (const uint32_t rate : {16000u, 48000u}) {
+        const size_t frame = rate / 100;
+        const Blob blob = plain_blob();
+        Direction up = Direction::uplink();
+        up.context.fixedPath = 1;
+        up.context.algoRate = rate;
+        VqeSysConfig config{};
+        ASSERT_EQ(AudioVqeVoiceGetSysConfig(&blob.params, &config, &up.context), 0);
+        EXPECT_EQ(config.msPerFrame, 10);
+        EXPECT_EQ(config.rate, rate);
+        ASSERT_EQ(up.init_up(blob), 0);
+        for (const int slot : {0, 1, 2, 10}) {
+            up.frame(slot, frame);
+        }
+        EXPECT_EQ(up.apply_up(), 0);
+        EXPECT_EQ(up.apply_down(), 0);
+        up.context.isrcTable = nullptr;
+        EXPECT_EQ(up.apply_up(), -110);
+    }
+}
+
+TEST(VqeConfig, ReadsTheLayoutAndStoresTheMusicMode)
+{
+    Blob blob = plain_blob().set<uint16_t>(6, 2).set<uint32_t>(40, 0x76543213);
+    VqeAlgoContext context{};
+    VqeSysConfig config{};
+    ASSERT_EQ(AudioVqeVoiceGetSysConfig(&blob.params, &config, &context), 0);
+    EXPECT_EQ(std::vector<int>(config.channels, config.channels + 5), (std::vector<int>{1, 1, 1, 1, 2}));
+    EXPECT_EQ(config.msPerFrame, 16);
+    EXPECT_EQ(config.rate, 16000u);
+    EXPECT_EQ(config.mainMicIndex, 3);
+    EXPECT_EQ(config.micIndexMap, 0x3210);
+
+    EXPECT_EQ(AudioVqeVoiceSetSysConfig(&blob.params, 9), 0);
+    EXPECT_EQ(AudioVqeVoiceSetSysConfig(&blob.params, 2), -882);
+    EXPECT_EQ(read_param_blob(&blob.params).music.mode, 9);
+}
+
+TEST(VqeMonitor, ReportsLevelsOfTheFloatChains)
+{
+    VqeAlgoContext context{};
+    VqeFrameStats stats{};
+    stats.agcLevel[0] = -30;
+    stats.agcLevel[1] = 5;
+    stats.micDisabled = 4;
+    stats.dlInRms = -31;
+    uint8_t log[16];
+    ASSERT_EQ(AudioVqeVoiceGetStatLog(&context, log, &stats, 16), 0);
+    EXPECT_EQ(std::vector<int>(log, log + 4), (std::vector<int>{60, 90, 1, 0}));
+    stats.agcLevel[0] = -100;
+    AudioVqeVoiceGetStatLog(&context, log, &stats, 16);
+    EXPECT_EQ(log[0], 0);
+    int32_t levels[8];
+    ASSERT_EQ(AudioVqeVoiceGetBsdEchoDet(&context, levels, &stats, 8), 0);
+    EXPECT_EQ(levels[0], -1015808);
+}
+
+}  // namespace
