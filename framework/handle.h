@@ -102,9 +102,10 @@ extern std::mutex g_voip_lock;
 
 extern "C" {
 
-extern algo_handle_t* g_handle;       // created last, of either direction: the parameter setters act on it
-extern algo_handle_t* g_handle1;      // created last for a downlink
-extern uint32_t g_voip_handle_count;  // live handles; the first and the last one own the shared configuration
+extern algo_handle_t* g_handle;         // created last, of either direction: the parameter setters act on it
+extern algo_handle_t* g_handle1;        // created last for a downlink
+extern algo_handle_t* g_uplink_handle;  // created last for an uplink
+extern uint32_t g_voip_handle_count;    // live handles; the first and the last one own the shared configuration
 
 void voip_lock();
 void voip_unlock();
