@@ -2,8 +2,9 @@
 
 # Rounding is part of the behaviour: a product and a sum are fused only where
 # the code says std::fma. On x86-64 the fused and four-lane instructions have
-# to be asked for.
-add_compile_options(-ffp-contract=off -Wall -Wextra -Wshadow -Werror)
+# to be asked for. Nobody reads floating-point exceptions or errno after a root:
+# saying so changes no result, and lets loops with choices become vector code.
+add_compile_options(-ffp-contract=off -fno-trapping-math -fno-math-errno -Wall -Wextra -Wshadow -Werror)
 if(CMAKE_SYSTEM_PROCESSOR MATCHES "x86_64|AMD64")
   add_compile_options(-mfma -mavx2)
 endif()

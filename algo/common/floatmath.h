@@ -4,8 +4,8 @@
 // is 0.9999992), so nothing here is to be made more exact.
 //
 // Every std::fma is one instruction and one rounding; everything else rounds on
-// its own. None of the functions branches, so a loop over bins becomes vector
-// code. maths.h has the same functions under their exported names.
+// its own. The functions choose but never branch, so that a loop over bins becomes
+// vector code. maths.h has the same functions under their exported names.
 #pragma once
 
 #include <bit>
@@ -115,11 +115,12 @@ inline float cos(float x)
 inline float asin(float x)
 {
     const float a = abs(x);
-    const float half_chord = reciprocal<2>(reciprocal_root(std::fma(-0.5f, a, 0.5f)));
+    const float half_chord = root(std::fma(-0.5f, a, 0.5f));
+    const float through_a = (half_chord - a) + a;
     const bool steep = a > 0.5f;
-    const float f = steep ? (half_chord - a) + a : a;
-    const float p = odd_polynomial(f, 0.9999548f, 0.16930342f, 0.051599987f, 0.10531246f);
-    const float angle = steep ? std::fma(-2.0f, p, kHalfPi) : p;
+    const float p = odd_polynomial(steep ? through_a : a, 0.9999548f, 0.16930342f, 0.051599987f, 0.10531246f);
+    const float doubled = std::fma(-2.0f, p, kHalfPi);
+    const float angle = steep ? doubled : p;
     return x < 0.0f ? -angle : angle;
 }
 
@@ -137,26 +138,19 @@ inline float atan(float x)
     const float a = abs(x);
     const bool steep = a > 1.0f;
     const float inverse = a - (reciprocal<2>(a) + a);
-    const float f = steep ? (a >= kFar ? 0.0f : inverse) : a;
-    const float p = odd_polynomial(f, 0.99978787f, -0.3258084f, 0.15557866f, -0.044326555f);
-    const float angle = steep ? kHalfPi + p : p;
+    const float beyond = a >= kFar ? 0.0f : inverse;
+    const float p = odd_polynomial(steep ? beyond : a, 0.99978787f, -0.3258084f, 0.15557866f, -0.044326555f);
+    const float angle = (steep ? kHalfPi : 0.0f) + p;
     return x < 0.0f ? -angle : angle;
 }
 
 // The angle of the point (x, y); 0 for the origin.
 inline float atan2(float y, float x)
 {
-    if (x == 0.0f) {
-        return y > 0.0f ? kHalfPi : y < 0.0f ? -kHalfPi : 0.0f;
-    }
-    if (y == 0.0f) {
-        return x < 0.0f ? kPi : 0.0f;
-    }
     const float angle = atan(y / x);
-    if (x > 0.0f) {
-        return angle;
-    }
-    return y < 0.0f ? angle - kPi : angle + kPi;
+    const float turned = angle + (y < 0.0f ? -kPi : kPi);
+    const float upright = y > 0.0f ? kHalfPi : y < 0.0f ? -kHalfPi : 0.0f;
+    return x == 0.0f ? upright : x < 0.0f ? turned : angle;
 }
 
 // ---- Exponentials and logarithms ----
