@@ -15,11 +15,13 @@
 
 extern "C" {
 
-// Flat runs of `count` samples.
+// Flat runs of `count` samples. The last two do the work of the others: `shift` is 16 for 32-bit samples, 8 for 24-bit.
 TALKWELL_API void transform_32bit_to_16bit(const byte_buffer_t* dst, const byte_buffer_t* src, size_t count);
 TALKWELL_API void transform_24bit_to_16bit(const byte_buffer_t* dst, const byte_buffer_t* src, size_t count);
 TALKWELL_API void transform_16bit_to_32bit(const byte_buffer_t* dst, const byte_buffer_t* src, size_t count);
 TALKWELL_API void transform_16bit_to_24bit(const byte_buffer_t* dst, const byte_buffer_t* src, size_t count);
+TALKWELL_API void transform_xbit_to_16bit(const byte_buffer_t* dst, const byte_buffer_t* src, size_t count, int shift);
+TALKWELL_API void transform_16bit_to_xbit(const byte_buffer_t* dst, const byte_buffer_t* src, size_t count, int shift);
 
 // Interleaved to planar: extra destination channels become silence, extra source channels are dropped. 0 or -22.
 TALKWELL_API int deinterleave_16bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
