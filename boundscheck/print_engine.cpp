@@ -571,13 +571,34 @@ void print_directive(Output<Char>& out, Directive& directive, char letter, Argum
     }
 }
 
+// Prints the format's own text up to the next % or the end, and returns where that is.
+template <typename Char>
+const Char* put_plain(Output<Char>& out, const Char* text)
+{
+    Char* at = out.at;
+    while (*text != '%' && *text != 0) {
+        if (at == out.end) {
+            out.status = kPrintTruncated;
+            break;
+        }
+        *at++ = *text++;
+    }
+    out.at = at;
+    return text;
+}
+
 template <typename Char>
 int print(Char* destination, int capacity, const Char* format, Arguments& arguments)
 {
     Output<Char> out{destination, destination + capacity};
     Directive directive;
     State state = kNormal;
-    for (const Char* at = format; *at != 0 && out.status == 0; ++at) {
+    for (const Char* at = format; out.status == 0; ++at) {
+        if (state == kNormal || state == kType) {
+            at = put_plain(out, at);
+        }
+        if (*at == 0 || out.status != 0)
+            break;
         const State before = state;
         state = next_state(before, *at);
         bool is_sound = true;
