@@ -7,12 +7,12 @@
 
 namespace {
 
-// Two blocks of `count` bytes may touch, but share no byte and do not start at the same place.
+// Two blocks of `count` bytes may touch, but share no byte. Unsigned distances
+// in both directions need no question which block is the lower one.
 bool are_apart(const void* a, const void* b, size_t count)
 {
-    const uintptr_t first = reinterpret_cast<uintptr_t>(a);
-    const uintptr_t second = reinterpret_cast<uintptr_t>(b);
-    return first < second ? second - first >= count : first > second && first - second >= count;
+    const uintptr_t distance = reinterpret_cast<uintptr_t>(a) - reinterpret_cast<uintptr_t>(b);
+    return distance >= count && 0 - distance >= count;
 }
 
 bool can_copy(const void* destination, size_t capacity, const void* source, size_t count)
