@@ -1,0 +1,131 @@
+// Numbers of the scan engines: digits, limits, and the text of a floating-point number.
+#include <new>
+
+#include "boundscheck/bounded.h"
+#include "boundscheck/scan_engine.h"
+
+namespace {
+
+constexpr uint64_t kSignBit = uint64_t{1} << 63;
+
+// Grown texts stay below this many bytes.
+constexpr size_t kMaxFloatBytes = 214'748'360;
+
+int grow(SecFloatText& text, size_t character_size)
+{
+    if (2 * text.capacity * character_size >= kMaxFloatBytes)
+        return -1;
+    const size_t capacity = 2 * text.capacity + 1;
+    std::unique_ptr<char[]> larger(new (std::nothrow) char[capacity]);
+    if (larger == nullptr)
+        return -1;
+    memcpy_s(larger.get(), capacity, text.characters, text.length);
+    memset_s(text.characters, text.capacity, 0, text.capacity);
+    text.large = std::move(larger);
+    text.characters = text.large.get();
+    text.capacity = capacity;
+    return 0;
+}
+
+// Adds a character and keeps a terminator behind it.
+template <typename Char>
+int append(SecFloatText& text, int character)
+{
+    if (text.length + 1 == text.capacity &&
+        (sizeof(Char) == 1 ? SecGrowFloatBuffer(&text) : SecGrowFloatBufferW(&text)) != 0)
+        return -1;
+    text.characters[text.length++] = static_cast<char>(character);
+    text.characters[text.length] = 0;
+    return 0;
+}
+
+template <typename Char>
+int SecReadFloatSign(SecScanSource& source, SecScanState& state, SecFloatText& text)
+{
+    const bool has_sign = accept<Char>(source, state, [](int c) { return c == '+' || c == '-'; });
+    return has_sign && state.character == '-' ? append<Char>(text, '-') : 0;
+}
+
+template <typename Char>
+int SecReadFloatDigits(SecScanSource& source, SecScanState& state, SecFloatText& text)
+{
+    while (accept<Char>(source, state, [](int c) { return c >= '0' && c <= '9'; })) {
+        state.has_digit = true;
+        if (append<Char>(text, state.character) != 0)
+            return -1;
+    }
+    return 0;
+}
+
+}  // namespace
+
+void SecAddHexDigit(SecScanState* state)
+{
+    const int character = state->character;
+    const int digit = character <= '9' ? character - '0' : (character | 0x20) - 'a' + 10;
+    state->has_overflow |= state->value > UINT64_MAX >> 4;
+    state->value = state->value << 4 | static_cast<uint64_t>(digit);
+}
+
+void SecAddOctalDigit(SecScanState* state)
+{
+    state->has_overflow |= state->value > UINT64_MAX >> 3;
+    state->value = state->value << 3 | static_cast<uint64_t>(state->character - '0');
+}
+
+void SecAddDecimalDigit(SecScanState* state)
+{
+    const uint64_t digit = static_cast<uint64_t>(state->character - '0');
+    state->has_overflow |= state->value > UINT64_MAX / 10 || state->value * 10 > UINT64_MAX - digit;
+    state->value = state->value * 10 + digit;
+}
+
+void SecFinishScanNumber64(SecScanState* state)
+{
+    const bool is_signed = state->letter == 'd' || state->letter == 'i';
+    const uint64_t limit = !is_signed ? UINT64_MAX : state->is_negative ? kSignBit : kSignBit - 1;
+    if (state->has_overflow || state->value > limit)
+        state->value = limit;
+    else if (state->is_negative)
+        state->value = 0 - state->value;
+}
+
+// Only the low bytes are stored. So a number beyond 64 bits gives an int of -1,
+// or 0 when it is negative; and one beyond the int's own range loses its upper bits.
+void SecFinishScanNumber(SecScanState* state)
+{
+    const bool is_unsigned = state->letter != 'd' && state->letter != 'i';
+    const bool is_too_negative = is_unsigned && state->is_negative && state->value > uint64_t{1} << 32;
+    SecFinishScanNumber64(state);
+    if (is_too_negative && state->size_class == 1)
+        state->value = UINT32_MAX;
+}
+
+template <typename Char>
+int read_float_text(SecScanSource& source, SecScanState& state, SecFloatText& text)
+{
+    text.length = 0;
+    if (SecReadFloatSign<Char>(source, state, text) != 0 || SecReadFloatDigits<Char>(source, state, text) != 0)
+        return -1;
+    if (accept<Char>(source, state, [](int c) { return c == '.'; }) &&
+        (append<Char>(text, '.') != 0 || SecReadFloatDigits<Char>(source, state, text) != 0))
+        return -1;
+    if (state.has_digit && accept<Char>(source, state, [](int c) { return c == 'e' || c == 'E'; }) &&
+        (append<Char>(text, 'e') != 0 || SecReadFloatSign<Char>(source, state, text) != 0 ||
+         SecReadFloatDigits<Char>(source, state, text) != 0))
+        return -1;
+    return 0;
+}
+
+template int read_float_text<char>(SecScanSource& source, SecScanState& state, SecFloatText& text);
+template int read_float_text<wchar_t>(SecScanSource& source, SecScanState& state, SecFloatText& text);
+
+int SecGrowFloatBuffer(SecFloatText* text)
+{
+    return grow(*text, sizeof(char));
+}
+
+int SecGrowFloatBufferW(SecFloatText* text)
+{
+    return grow(*text, sizeof(wchar_t));
+}
