@@ -38,11 +38,22 @@ struct algo_adaptor_stream_t {
     size_t bytes_per_sec;
 };
 
+// All that the rings and work buffers depend on.
+struct algo_adaptor_sizes_t {
+    size_t caller_in_bytes;  // 0: there are no rings
+    size_t frame_bytes[3];   // input, output, reference
+    size_t bytes_per_sec[3];
+    bool with_ref;
+
+    bool operator==(const algo_adaptor_sizes_t&) const = default;
+};
+
 struct algo_adaptor_t {
     char name[6];
     algo_adaptor_stream_t in, out, ref;
     algo_adaptor_callback_t process_callback;
     void* context;
+    algo_adaptor_sizes_t built_for;
 };
 
 extern "C" {
@@ -51,10 +62,12 @@ TALKWELL_API algo_adaptor_t* algo_adaptor_create(const algo_adaptor_config_t* co
 TALKWELL_API int algo_adaptor_set_config(algo_adaptor_t* adaptor, const algo_adaptor_config_t* config);
 
 // Sizes rings and work buffers for the caller's byte count (`in`, or the stored count when it is null) and the frame
-// sizes of the last set_config. `ref`, when not null, adds the reference stream.
+// sizes of the last set_config; does nothing when they fit already. `ref`, when not null, adds the reference stream.
+// algo_adaptor_process calls it by itself.
 TALKWELL_API int algo_adaptor_resize(algo_adaptor_t* adaptor, const byte_buffer_t* in, const byte_buffer_t* ref);
 
-// `out->bytes` is the room on entry, and what was written on return: 0 after a failure.
+// `out->bytes` is the room on entry, and what was written on return: 0 after a failure. A failure costs this call's
+// sound only: the next one starts anew, with silence held back.
 TALKWELL_API int algo_adaptor_process(algo_adaptor_t* adaptor, const byte_buffer_t* in, byte_buffer_t* out,
                                       const byte_buffer_t* ref);
 
