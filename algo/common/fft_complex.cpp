@@ -2,26 +2,36 @@
 // they consist of. Data and twiddles are interleaved; natural order on both ends.
 //
 //   128 = 16 * 8      256 = 16 * 16      512 = 8 * 8 * 8      1024 = 16 * 8 * 8
+#include "algo/common/constmath.h"
 #include "algo/common/fft_stages.h"
-#include "algo/common/fft_twiddles.h"
 #include "algo/common/maths.h"
 
 namespace {
 
-using fft::Stage;
 using Source = fft::Interleaved<const float>;
 using Target = fft::Interleaved<float>;
 
 enum Direction { kForward, kBackward };
 
+// A later stage of radix r that joins sub-transforms of `bins` bins.
+struct Stage {
+    int bins, radix;
+};
+
+// For each stage r - 1 rows, m = 1 ..., of exp(-+ 2 pi i t m / (r * bins)), t < bins.
 template <size_t kSize>
-constexpr std::array<float, kSize> twiddles(Direction direction, Stage second, Stage third = {1, 1})
+constexpr std::array<float, kSize> twiddles(Direction direction, std::initializer_list<Stage> stages)
 {
     std::array<float, kSize> table{};
-    for (int i = 0; i < static_cast<int>(kSize / 2); ++i) {
-        const int step = i < second.entries() ? second.step(i) : third.step(i - second.entries());
-        table[2 * i] = static_cast<float>(fft::cosine_of_step(step));
-        table[2 * i + 1] = static_cast<float>(fft::sine_of_step(direction == kForward ? -step : step));
+    size_t i = 0;
+    for (const auto& [bins, radix] : stages) {
+        for (int m = 1; m < radix; ++m) {
+            for (int t = 0; t < bins; ++t) {
+                const int steps = direction == kForward ? -t * m : t * m;
+                table[i++] = static_cast<float>(constmath::cos_turn(steps, radix * bins));
+                table[i++] = static_cast<float>(constmath::sin_turn(steps, radix * bins));
+            }
+        }
     }
     return table;
 }
@@ -63,16 +73,18 @@ void later_stage(float* out, const float* in, const float* table, int in_stride,
 
 }  // namespace
 
-constexpr std::array<float, 224> R16X8_LEN_128_FORWARD_TWIDDLES_FLOAT32 = twiddles<224>(kForward, {16, 8});
-constexpr std::array<float, 224> R16X8_LEN_128_BACKWARD_TWIDDLES_FLOAT32 = twiddles<224>(kBackward, {16, 8});
+constexpr std::array<float, 224> R16X8_LEN_128_FORWARD_TWIDDLES_FLOAT32 = twiddles<224>(kForward, {{16, 8}});
+constexpr std::array<float, 224> R16X8_LEN_128_BACKWARD_TWIDDLES_FLOAT32 = twiddles<224>(kBackward, {{16, 8}});
 constexpr std::array<float, 224> RADIX16_LEN128_FORWARD_TWIDDLES_FLOAT32 = R16X8_LEN_128_FORWARD_TWIDDLES_FLOAT32;
-constexpr std::array<float, 480> RADIX16_LEN256_FORWARD_TWIDDLES_FLOAT32 = twiddles<480>(kForward, {16, 16});
-constexpr std::array<float, 480> RADIX16_LEN256_BACKWARD_TWIDDLES_FLOAT32 = twiddles<480>(kBackward, {16, 16});
-constexpr std::array<float, 1008> RADIX8_LEN512_FORWARD_TWIDDLES_FLOAT32 = twiddles<1008>(kForward, {8, 8}, {64, 8});
-constexpr std::array<float, 1008> RADIX8_LEN512_BACKWARD_TWIDDLES_FLOAT32 = twiddles<1008>(kBackward, {8, 8}, {64, 8});
-constexpr std::array<float, 2016> RADIX8_LEN1024_FORWARD_TWIDDLES_FLOAT32 = twiddles<2016>(kForward, {16, 8}, {128, 8});
+constexpr std::array<float, 480> RADIX16_LEN256_FORWARD_TWIDDLES_FLOAT32 = twiddles<480>(kForward, {{16, 16}});
+constexpr std::array<float, 480> RADIX16_LEN256_BACKWARD_TWIDDLES_FLOAT32 = twiddles<480>(kBackward, {{16, 16}});
+constexpr std::array<float, 1008> RADIX8_LEN512_FORWARD_TWIDDLES_FLOAT32 = twiddles<1008>(kForward, {{8, 8}, {64, 8}});
+constexpr std::array<float, 1008> RADIX8_LEN512_BACKWARD_TWIDDLES_FLOAT32 =
+    twiddles<1008>(kBackward, {{8, 8}, {64, 8}});
+constexpr std::array<float, 2016> RADIX8_LEN1024_FORWARD_TWIDDLES_FLOAT32 =
+    twiddles<2016>(kForward, {{16, 8}, {128, 8}});
 constexpr std::array<float, 2016> RADIX8_LEN1024_BACKWARD_TWIDDLES_FLOAT32 =
-    twiddles<2016>(kBackward, {16, 8}, {128, 8});
+    twiddles<2016>(kBackward, {{16, 8}, {128, 8}});
 
 void OpenfftC2cLen128Kernel1dForwardFloat32(float* dst, const float* src, const float* table, float* scratch)
 {

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "algo/common/maths.h"
+#include "algo/common/test_tools.h"
 
 namespace {
 
@@ -19,12 +20,10 @@ using Bins = std::vector<std::complex<double>>;
 
 constexpr float kPeak = 10005;
 
-std::vector<float> test_signal(int count)
+std::vector<float> signal(int count)
 {
-    std::vector<float> x(count);
-    for (int i = 0; i < count; ++i)
-        x[i] = static_cast<float>(7919LL * i % 20011 - 10005);
-    return x;
+    const std::vector<int32_t> x = test_signal(count);
+    return {x.begin(), x.end()};
 }
 
 // sum of x[j] exp(sign * 2 pi i j k / n)
@@ -49,15 +48,12 @@ double distance(const Bins& expected, const float* got, size_t count)
     return worst / largest;
 }
 
-uint32_t crc32(const void* data, size_t bytes)
+uint32_t checksum(const float* data, int count)
 {
-    uint32_t crc = ~0U;
-    for (size_t i = 0; i < bytes; ++i) {
-        crc ^= static_cast<const uint8_t*>(data)[i];
-        for (int bit = 0; bit < 8; ++bit)
-            crc = crc >> 1 ^ (crc & 1 ? 0xEDB88320U : 0);
-    }
-    return ~crc;
+    Crc32 crc;
+    for (int i = 0; i < count; ++i)
+        crc.add(std::bit_cast<int32_t>(data[i]));
+    return crc.value();
 }
 
 struct RealFft {
@@ -77,7 +73,7 @@ TEST_P(RealFftOf, AgreesWithThePlainSum)
 {
     const int n = GetParam();
     RealFft fft(n);
-    const std::vector<float> x = test_signal(n);
+    const std::vector<float> x = signal(n);
     std::vector<float> in = x, out(n + 2);
     AudioVqeVoiceFloatFftR2cFloat32Neon(out.data(), in.data(), &fft.cfg, nullptr);
     EXPECT_LT(distance(plain_dft(Bins(x.begin(), x.end()), -1), out.data(), n / 2 + 1), 3e-6);
@@ -94,7 +90,7 @@ TEST_P(RealFftOf, InverseReturnsTheSamplesTimesN)
 {
     const int n = GetParam();
     RealFft fft(n);
-    const std::vector<float> x = test_signal(n);
+    const std::vector<float> x = signal(n);
     std::vector<float> bins(n + 2), out(n), work(n + 16);
     AudioVqeVoiceFloatFftR2cFloat32Neon(bins.data(), x.data(), &fft.cfg, work.data());
     bins[1] = 1e6F;  // the outer bins have no imaginary part
@@ -121,12 +117,12 @@ TEST(RealFft, HasTheSameBitsOnEveryProcessor)
                  {2048, 0x071FCE36, 0x13A853C9}};
     for (const auto& [n, forward, inverse] : cases) {
         RealFft fft(n);
-        std::vector<float> data = test_signal(n), work(n + 16);
+        std::vector<float> data = signal(n), work(n + 16);
         data.resize(n + 2);
         AudioVqeVoiceFloatFftR2cFloat32Neon(data.data(), data.data(), &fft.cfg, work.data());
-        EXPECT_EQ(crc32(data.data(), 4 * n + 8), forward) << n;
+        EXPECT_EQ(checksum(data.data(), n + 2), forward) << n;
         CarAudioVqeVoiceFloatFftC2rFloat32Neon(data.data(), data.data(), &fft.cfg, work.data());
-        EXPECT_EQ(crc32(data.data(), 4 * n), inverse) << n;
+        EXPECT_EQ(checksum(data.data(), n), inverse) << n;
     }
 }
 
@@ -176,14 +172,14 @@ TEST(ComplexFft, AgreesWithThePlainSum)
                  {1024, OpenfftC2cLen1024Kernel1dForwardFloat32, RADIX8_LEN1024_FORWARD_TWIDDLES_FLOAT32.data(), -1},
                  {1024, OpenfftC2cLen1024Kernel1dBackwardFloat32, RADIX8_LEN1024_BACKWARD_TWIDDLES_FLOAT32.data(), 1}};
     for (const auto& c : cases) {
-        const std::vector<float> x = test_signal(2 * c.points);
+        const std::vector<float> x = signal(2 * c.points);
         Bins values(c.points);
         for (int i = 0; i < c.points; ++i)
             values[i] = {x[2 * i], x[2 * i + 1]};
         std::vector<float> out(x.size()), scratch(x.size());
         c.kernel(out.data(), x.data(), c.twiddles, scratch.data());
         EXPECT_LT(distance(plain_dft(values, c.sign), out.data(), c.points), 1e-6) << c.points << " " << c.sign;
-        EXPECT_EQ(x, test_signal(2 * c.points));
+        EXPECT_EQ(x, signal(2 * c.points));
         if (c.points <= 256) {
             std::vector<float> in_out(x.size());
             c.kernel(in_out.data(), x.data(), c.twiddles, in_out.data());
@@ -195,7 +191,7 @@ TEST(ComplexFft, AgreesWithThePlainSum)
 // Callers may run a stage in pieces of four butterflies.
 TEST(ComplexFft, StagesMakeTheTransform)
 {
-    const std::vector<float> x = test_signal(512);
+    const std::vector<float> x = signal(512);
     std::vector<float> whole(512), scratch(512), out(512);
     for (const int direction : {0, 1}) {
         const float* twiddles =
@@ -214,7 +210,7 @@ TEST(ComplexFft, StagesMakeTheTransform)
 
 TEST(ComplexFft, ButterfliesAreSmallTransforms)
 {
-    const std::vector<float> x = test_signal(32);
+    const std::vector<float> x = signal(32);
     const struct {
         int points;
         decltype(OpenfftR8KernelForwardFloat32)* kernel;

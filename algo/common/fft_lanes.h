@@ -1,4 +1,5 @@
-// Complex numbers in lanes, and the layouts in which the float FFTs keep them.
+// Complex numbers in lanes, and the layouts in which the FFTs keep them. Lanes are
+// floats or 32-bit integers.
 //
 // A `Complex<V>` holds as many complex numbers as V has lanes: real parts in
 // one vector, imaginary parts in another. The arithmetic of a lane never
@@ -7,6 +8,7 @@
 #pragma once
 
 #include <cmath>
+#include <cstdint>
 #include <cstring>
 #include <utility>
 
@@ -24,15 +26,17 @@ using Float4 = float __attribute__((vector_size(16)));
 #if defined(__AVX2__) && defined(__FMA__)
 using Float8 = float __attribute__((vector_size(32)));
 using Wide = Float8;
+using IntWide = int32_t __attribute__((vector_size(32)));
 #else
 using Wide = Float4;
+using IntWide = int32_t __attribute__((vector_size(16)));
 #endif
 
 template <class V>
 constexpr int kLanes = sizeof(V) / sizeof(float);
 
 template <class V>
-FFT_INLINE V load(const float* from)
+FFT_INLINE V load(const void* from)
 {
     V v;
     std::memcpy(&v, from, sizeof(V));
@@ -40,7 +44,7 @@ FFT_INLINE V load(const float* from)
 }
 
 template <class V>
-FFT_INLINE void store(float* to, V v)
+FFT_INLINE void store(void* to, V v)
 {
     std::memcpy(to, &v, sizeof(V));
 }
@@ -118,7 +122,7 @@ struct Interleaved {
     template <class V>
     FFT_INLINE Complex<V> load(int index) const
     {
-        const float* p = data + 2 * index;
+        const T* p = data + 2 * index;
         if constexpr (kLanes<V> == 1) {
             return {p[0], p[1]};
         } else {
@@ -134,7 +138,7 @@ struct Interleaved {
     template <class V>
     FFT_INLINE void store(int index, Complex<V> z) const
     {
-        float* p = data + 2 * index;
+        T* p = data + 2 * index;
         if constexpr (kLanes<V> == 1) {
             p[0] = z.re;
             p[1] = z.im;
