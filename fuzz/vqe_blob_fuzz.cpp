@@ -1,0 +1,79 @@
+// Parameter blobs come from files. Whatever they say, the chains refuse them or
+// run inside the memory that the caller sized by them.
+//
+// Byte 0 chooses the direction and the blob to start from; every three bytes
+// after it change one byte of the blob. The first half of the changes comes with
+// Init, the rest with SetParam.
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+
+#include "algo/vqe/call_fixture.h"
+
+namespace {
+
+constexpr int kFrames = 3;
+
+void fill(std::vector<int16_t>& frame, uint32_t& seed)
+{
+    for (int16_t& sample : frame) {
+        seed = seed * 1664525 + 1013904223;
+        sample = static_cast<int16_t>(seed >> 16);
+    }
+}
+
+void run_frames(Direction& direction, const VqeSysConfig& config, bool up)
+{
+    const size_t frame = config.msPerFrame * config.rate / 1000;
+    const int inputs = up ? config.channels[0] + config.channels[2] : config.channels[3];
+    const int outputs = up ? config.channels[1] : config.channels[4];
+    uint32_t seed = 1;
+    for (int slot = 0; slot < inputs; ++slot) {
+        direction.frame(slot, frame);
+    }
+    for (int output = 0; output < outputs; ++output) {
+        direction.frame(kVqeOutputSlot + output, frame);
+    }
+    for (int i = 0; i < kFrames; ++i) {
+        for (int slot = 0; slot < inputs; ++slot) {
+            fill(direction.frames[slot], seed);
+        }
+        up ? direction.apply_up() : direction.apply_down();
+    }
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
+{
+    if (size == 0) {
+        return 0;
+    }
+    const bool up = (data[0] & 1) != 0;
+    const int32_t rate = (data[0] & 2) != 0 ? 48000 : 16000;
+    Blob blob = (data[0] & 4) != 0 ? shaping_blob(rate) : plain_blob(rate, (data[0] & 8) != 0 ? 16 : 10);
+    static Direction directions[] = {Direction::downlink(), Direction::uplink()};
+    Direction& direction = directions[up];
+
+    const size_t changes = (size - 1) / 3;
+    const auto change = [&](size_t i) {
+        const uint8_t* const edit = data + 1 + 3 * i;
+        blob.params.bytes[(edit[0] | edit[1] << 8) % kVqeParamBytes] = edit[2];
+    };
+    for (size_t i = 0; i < changes / 2; ++i) {
+        change(i);
+    }
+    VqeSysConfig config{};
+    if (AudioVqeVoiceGetSysConfig(&blob.params, &config, &direction.context) != 0 ||
+        (up ? direction.init_up(blob) : direction.init_down(blob)) != 0) {
+        return 0;
+    }
+    run_frames(direction, config, up);
+    for (size_t i = changes / 2; i < changes; ++i) {
+        change(i);
+    }
+    if ((up ? direction.set_up(blob) : direction.set_down(blob)) == 0) {
+        run_frames(direction, config, up);
+    }
+    return 0;
+}
