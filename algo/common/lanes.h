@@ -34,6 +34,24 @@ inline void store4(float* p, FloatX4 v)
     std::memcpy(p, &v, sizeof(v));
 }
 
+// Four complex values that lie interleaved in memory: re, im, re, im, ...
+struct ComplexX4 {
+    FloatX4 re, im;
+};
+
+inline ComplexX4 load_complex4(const float* p)
+{
+    const FloatX4 low = load4(p);
+    const FloatX4 high = load4(p + 4);
+    return {__builtin_shufflevector(low, high, 0, 2, 4, 6), __builtin_shufflevector(low, high, 1, 3, 5, 7)};
+}
+
+inline void store_complex4(float* p, ComplexX4 v)
+{
+    store4(p, __builtin_shufflevector(v.re, v.im, 0, 4, 1, 5));
+    store4(p + 4, __builtin_shufflevector(v.re, v.im, 2, 6, 3, 7));
+}
+
 inline FloatX4 splat4(float x)
 {
     return FloatX4{x, x, x, x};
@@ -223,11 +241,25 @@ constexpr uint32_t reciprocal_root_estimate_bits(uint32_t x)
     return (static_cast<uint32_t>((380 - exponent) >> 1) << 23) | ((estimate & 0xFF) << 15);
 }
 
+// Puts right the lanes for which the vector formula does not hold. Zeros and
+// infinities fill every silent frame and stay vector code.
+template <uint32_t (*kRule)(uint32_t)>
+inline IntX4 mended_estimate4(IntX4 estimate, IntX4 bits, IntX4 ordinary)
+{
+    const IntX4 infinite = bits == 0x7F800000;
+    const IntX4 zero = bits == 0;
+    estimate = (estimate & ~(infinite | zero)) | (zero & 0x7F800000);
+    if (_mm_movemask_ps(floats4(ordinary | infinite | zero)) != 0xF) [[unlikely]] {
+        for (int i = 0; i < 4; i++) {
+            estimate[i] = static_cast<int32_t>(kRule(static_cast<uint32_t>(bits[i])));
+        }
+    }
+    return estimate;
+}
+
 // Both estimates are the rounded 8-bit fractions of 1/m and 1/√m, where m is x
 // cut to 8 (7) bits and a half, in [1, 2) ([1, 4)). No such value lies nearer
 // than 2^−17 to a rounding boundary, so a float of 22 good bits rounds right.
-// Zeros and infinities come up in every silent frame and take the same way;
-// subnormal and gigantic lanes are rare and go through the functions above.
 
 inline FloatX4 reciprocal_estimate4(FloatX4 x)
 {
@@ -235,14 +267,9 @@ inline FloatX4 reciprocal_estimate4(FloatX4 x)
     const FloatX4 m = floats4((magnitude & 0x007F8000) | 0x3F804000);
     IntX4 estimate = (bits4(1.0f / m) + 0x4000) & ~0x7FFF;
     estimate += 0x3F800000 - (magnitude & 0x7F800000);
-    const IntX4 infinite = magnitude == 0x7F800000;
-    const IntX4 zero = magnitude == 0;
-    estimate = (estimate & ~(infinite | zero)) | (zero & 0x7F800000);
-    const IntX4 rare = ((magnitude < 0x00800000) & ~zero) | ((magnitude >= 0x7E800000) & ~infinite);
-    if (_mm_movemask_ps(floats4(rare)) != 0) [[unlikely]] {
-        for (int i = 0; i < 4; i++) {
-            estimate[i] = static_cast<int32_t>(reciprocal_estimate_bits(static_cast<uint32_t>(magnitude[i])));
-        }
+    const IntX4 ordinary = (magnitude >= 0x00800000) & (magnitude < 0x7E800000);
+    if (_mm_movemask_ps(floats4(ordinary)) != 0xF) {
+        estimate = mended_estimate4<reciprocal_estimate_bits>(estimate, magnitude, ordinary);
     }
     return floats4(estimate | (bits4(x) & INT32_MIN));
 }
@@ -255,14 +282,9 @@ inline FloatX4 reciprocal_root_estimate4(FloatX4 x)
     const FloatX4 root = seed * fnma4(seed * m * 0.5f, seed, splat4(1.5f));
     IntX4 estimate = (bits4(root) + 0x4000) & ~0x7FFF;
     estimate += ((0x40000000 - (bits & 0x7F800000)) >> 1) & ~0x007FFFFF;
-    const IntX4 infinite = bits == 0x7F800000;
-    const IntX4 zero = bits == 0;
-    estimate = (estimate & ~(infinite | zero)) | (zero & 0x7F800000);
-    const IntX4 rare = ((bits < 0x00800000) & ~zero) | (bits > 0x7F800000);
-    if (_mm_movemask_ps(floats4(rare)) != 0) [[unlikely]] {
-        for (int i = 0; i < 4; i++) {
-            estimate[i] = static_cast<int32_t>(reciprocal_root_estimate_bits(static_cast<uint32_t>(bits[i])));
-        }
+    const IntX4 ordinary = (bits >= 0x00800000) & (bits < 0x7F800000);
+    if (_mm_movemask_ps(floats4(ordinary)) != 0xF) {
+        estimate = mended_estimate4<reciprocal_root_estimate_bits>(estimate, bits, ordinary);
     }
     return floats4(estimate);
 }
