@@ -1,6 +1,7 @@
 // The value lists of the parameter sets: the first byte is the sets' length, the
 // rest is the text of two sets.
 #include <cstdlib>
+#include <cstring>
 #include <string>
 
 #include "framework/nv_store.h"
