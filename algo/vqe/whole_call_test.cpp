@@ -1,0 +1,82 @@
+// A fixed call through the float chains gives the same bits on every processor.
+// A checksum changes only with the sound: when that is meant, take the new one.
+#include <gtest/gtest.h>
+
+#include "algo/vqe/call_fixture.h"
+
+namespace {
+
+// Bursts of a rough 200 Hz tone with pauses, and noise below them; whole numbers
+// only, so that nothing depends on a maths library.
+class Talker {
+public:
+    explicit Talker(uint32_t seed) : seed_(seed) {}
+
+    void speak(std::vector<int16_t>& frame, int32_t rate)
+    {
+        for (int16_t& sample : frame) {
+            seed_ = seed_ * 1664525 + 1013904223;
+            const auto noise = static_cast<int32_t>(seed_ >> 16) - 32768;
+            smooth_ += (noise - smooth_) / 4;
+            const int32_t period = rate / 200;
+            const int32_t place = time_ % period;
+            const int32_t wave = (place < period / 2 ? place : period - place) * 24000 / period - 6000;
+            const bool talking = time_ / (rate / 4) % 3 != 0;
+            sample = static_cast<int16_t>((talking ? wave : 0) + smooth_ / 64);
+            ++time_;
+        }
+    }
+
+private:
+    uint32_t seed_;
+    int32_t smooth_ = 0;
+    int32_t time_ = 0;
+};
+
+uint32_t checksum(uint32_t sum, const std::vector<int16_t>& samples)
+{
+    for (const int16_t sample : samples) {
+        sum = (sum ^ static_cast<uint16_t>(sample)) * 16777619;
+    }
+    return sum;
+}
+
+uint32_t run_call(const Blob& blob, bool up)
+{
+    const ParamBlob fields = read_param_blob(&blob.params);
+    const auto frame = static_cast<size_t>(fields.uplinkRate / 1000 * fields.frameMs);
+    Direction direction = up ? Direction::uplink() : Direction::downlink();
+    EXPECT_EQ(up ? direction.init_up(blob) : direction.init_down(blob), 0);
+    for (const int slot : {0, 1, kVqeOutputSlot}) {
+        direction.frame(slot, frame);
+    }
+    Talker far(1);
+    Talker near(2);
+    uint32_t sum = 2166136261;
+    for (int i = 0; i < 200; ++i) {
+        far.speak(direction.frames[0], fields.uplinkRate);
+        near.speak(direction.frames[1], fields.uplinkRate);
+        EXPECT_EQ(up ? direction.apply_up() : direction.apply_down(), 0);
+        sum = checksum(sum, direction.frames[kVqeOutputSlot]);
+    }
+    return sum;
+}
+
+TEST(WholeCall, GivesTheSameBitsEverywhere)
+{
+    const struct {
+        const char* name;
+        Blob blob;
+        uint32_t up;
+        uint32_t down;
+    } calls[] = {
+        {"plain, 16 ms", plain_blob(), 2339284187, 1195585675},
+        {"plain, 10 ms", plain_blob(16000, 10), 89313034, 1947681124},
+    };
+    for (const auto& call : calls) {
+        EXPECT_EQ(run_call(call.blob, true), call.up) << call.name;
+        EXPECT_EQ(run_call(call.blob, false), call.down) << call.name;
+    }
+}
+
+}  // namespace
