@@ -150,9 +150,9 @@ struct Format {
     int tolerance;  // of a plain blob's output
 };
 
-class VqePassThrough : public testing::TestWithParam<Format> {};
+class VqeFormats : public testing::TestWithParam<Format> {};
 
-TEST_P(VqePassThrough, BothDirectionsGiveTheSoundBack)
+TEST_P(VqeFormats, BothDirectionsGiveTheSoundBack)
 {
     const Format& format = GetParam();
     const size_t frame = static_cast<size_t>(format.rate / 1000 * format.frame_ms);
@@ -177,8 +177,25 @@ TEST_P(VqePassThrough, BothDirectionsGiveTheSoundBack)
     EXPECT_NEAR(down.stats.dlOutRms, down.stats.dlInRms, 1);
 }
 
-INSTANTIATE_TEST_SUITE_P(Formats, VqePassThrough,
-                         testing::Values(Format{16000, 16, 768, 1}, Format{16000, 10, 320, 2}));
+INSTANTIATE_TEST_SUITE_P(Frames, VqeFormats, testing::Values(Format{16000, 16, 768, 1}, Format{16000, 10, 320, 2}));
+
+TEST(VqePassThrough, FullBandToneKeepsItsLevelInEveryBand)
+{
+    constexpr size_t kFrame = 768;
+    for (const double hz : {1000.0, 12000.0, 20000.0}) {
+        const std::vector<int16_t> input = tone(hz, 9000, 48000, 16 * kFrame);
+        Direction up = Direction::uplink();
+        Direction down = Direction::downlink();
+        ASSERT_EQ(up.init_up(plain_blob(48000)), 0);
+        ASSERT_EQ(down.init_down(plain_blob(48000)), 0);
+        for (const int slot : {0, 1, 10}) {
+            up.frame(slot, kFrame);
+            down.frame(slot, kFrame);
+        }
+        EXPECT_NEAR(amplitude(run(up, input, 1, kFrame, true), 6 * kFrame), 9000, 500) << hz;
+        EXPECT_NEAR(amplitude(run(down, input, 0, kFrame, false), 6 * kFrame), 9000, 500) << hz;
+    }
+}
 
 TEST(VqeApply, ScalesTheOutputAndHoldsItAtFullScale)
 {

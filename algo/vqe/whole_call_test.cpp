@@ -72,6 +72,7 @@ TEST(WholeCall, GivesTheSameBitsEverywhere)
     } calls[] = {
         {"plain, 16 ms", plain_blob(), 2339284187, 1195585675},
         {"plain, 10 ms", plain_blob(16000, 10), 89313034, 1947681124},
+        {"plain, 48 kHz", plain_blob(48000), 2800463771, 729963272},
     };
     for (const auto& call : calls) {
         EXPECT_EQ(run_call(call.blob, true), call.up) << call.name;
