@@ -73,7 +73,7 @@ static_assert(offsetof(vqm_echodet_report_t, values) == 24);
 
 struct vqm_callbacks_t {
     struct {
-        void (*report)(int32_t id, const vqm_echodet_report_t* report, uint32_t length);
+        int (*report)(int32_t id, const vqm_echodet_report_t* report, uint32_t length);
         int32_t id;
         vqm_echodet_getter_t getter;
     } echodet;
