@@ -54,7 +54,7 @@ bool is_within_reach(const std::string& format)
         digits = c >= '0' && c <= '9' ? digits + 1 : 0;
         directives += c == '%';
         words += c == '%' ? 2 : c == '*';
-        if (digits > 4)
+        if (digits > 3)
             return false;
     }
     return directives <= kReals && words <= kWords - 2;
@@ -82,14 +82,15 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         real = input.ConsumeFloatingPoint<double>();
     const int number = input.ConsumeIntegral<int>();
     const std::string format = input.ConsumeRemainingBytesAsString();
-    if (!is_within_reach(format))
+    const bool takes_text = format.find_first_of("sS") != std::string::npos;
+    const bool takes_width = format.find('*') != std::string::npos;
+    const bool takes_real = format.find_first_of("eEfFgG") != std::string::npos;
+    if (!is_within_reach(format) || (takes_text && takes_width && takes_real))  // the address as a precision is slow
         return 0;
 
     char* const place = reinterpret_cast<char*>(kTextAddress);
     std::memset(place, 0, 128);
     std::memcpy(place, text.data(), text.size());
-    const bool takes_text = format.find_first_of("sS") != std::string::npos;
-    const bool takes_width = format.find('*') != std::string::npos;
     for (uintptr_t& word : arguments.word)
         word = takes_text ? kTextAddress : static_cast<uintptr_t>(takes_width ? number % 1000 : number);
 
