@@ -1,24 +1,156 @@
-// Passes the sound until the pre-gain stands.
 #include "algo/vqe/level/dpga.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+constexpr float kFullScale = 32768.0f;
+
+// Follows the channel's samples and finds the gain that it wants at the frame's end.
+void follow(const VqeDpgaState& state, const int16_t* samples, VqeDpgaChannel& channel)
+{
+    float envelope = channel.envelope;
+    float highest = 0.0f;
+    int peak = 0;
+    for (int i = 0; i < state.frameLength; ++i) {
+        const int level = std::abs(samples[i]);
+        const float kept = static_cast<float>(level) > envelope ? state.envelopeRise : state.envelopeFall;
+        envelope = kept * envelope + (1.0f - kept) * static_cast<float>(level);
+        highest = std::max(highest, envelope);
+        peak = std::max(peak, level);
+    }
+    const float gained = state.gain * highest;
+    const float wanted = gained > state.ceiling ? state.gain * (state.ceiling / gained) : state.gain;
+
+    float share = state.attack;
+    if (wanted < channel.gain) {
+        channel.releaseFrames = 0;
+    } else {
+        share = state.rampBase + static_cast<float>(channel.releaseFrames + 1) * state.rampStep;
+        if (channel.releaseFrames + 1 < 2 * state.rampFrames) {
+            ++channel.releaseFrames;
+        }
+    }
+    const float smoothed = share * wanted + (1.0f - share) * channel.gain;
+    const auto top = static_cast<float>(peak);
+    channel.endGain = top * smoothed > state.ceiling ? state.ceiling / top : smoothed;
+    channel.envelope = envelope;
+    channel.gainedEnvelope = gained;
+    channel.gainedPeak = state.gain * top;
+}
+
+void scale(int16_t* samples, int length, float from, float to)
+{
+    const float step = (to - from) / static_cast<float>(length);
+    const int ramp = step == 0.0f ? 0 : std::min(static_cast<int>((to - from) / step), length);
+    for (int i = 0; i < length; ++i) {
+        const float gain = i < ramp ? from + static_cast<float>(i + 1) * step : to;
+        samples[i] = static_cast<int16_t>(std::clamp(static_cast<float>(samples[i]) * gain, -32767.0f, 32767.0f));
+    }
+}
+
+}  // namespace
 
 extern "C" {
 
 int32_t AudioGpgaGetSize(uint32_t* size)
 {
+    if (size == nullptr) {
+        return -9;
+    }
     *size = sizeof(VqeDpgaState);
     return 0;
 }
 
-int32_t AudioDpgaInit(VqeDpgaState*, int32_t, int32_t)
+int32_t AudioDpgaInit(VqeDpgaState* state, int32_t rate, int32_t frame_length)
 {
+    *state = {};
+    state->frameLength = frame_length;
+    if (rate != 16000 && rate != 48000) {
+        return -2;
+    }
+    state->envelopeRise = 0.3f;
+    state->envelopeFall = 0.7f;
     return 0;
 }
-int32_t AudioDpgaSetParams(VqeDpgaState*, const VqeDpgaParams*)
+
+int32_t AudioDpgaSetParams(VqeDpgaState* state, const VqeDpgaParams* params)
 {
+    constexpr int kMostGainDb = 29;
+    if (state == nullptr) {
+        return -1;
+    }
+    if (params == nullptr) {
+        return -3;
+    }
+    if (params->gainDb > kMostGainDb) {
+        return -6;
+    }
+    if (params->rampFrames == 0) {
+        return -7;
+    }
+    if (params->ceilingDb > 0) {
+        return -8;
+    }
+    state->params = *params;
+    state->ceilingDb = params->ceilingDb;
+    state->rampFrames = params->rampFrames;
+    state->rampStart = params->rampStartQ15 / kFullScale;
+    state->rampEnd = params->rampEndQ15 / kFullScale;
+    state->attack = params->attackQ15 / kFullScale;
+    state->gainDb = params->gainDb;
+    state->ceiling = static_cast<float>(std::pow(10.0, params->ceilingDb / 20.0) * kFullScale);
+    state->gain = static_cast<float>(std::pow(10.0, params->gainDb / 20.0));
+    state->rampStep = (state->rampEnd - state->rampStart) / static_cast<float>(2 * params->rampFrames);
+    state->rampBase = state->rampStart;
     return 0;
 }
-int32_t AudioDpgaApply(VqeDpgaState*, int16_t* const*, int32_t, int32_t, uint32_t)
+
+int32_t AudioDpgaGetParams(const VqeDpgaState* state, VqeDpgaParams* params)
 {
+    if (state == nullptr) {
+        return -1;
+    }
+    if (params == nullptr) {
+        return -3;
+    }
+    *params = state->params;
+    return 0;
+}
+
+int32_t AudioDpgaApply(VqeDpgaState* state, int16_t* const* channels, int32_t count, int32_t base, uint32_t map)
+{
+    if (state == nullptr) {
+        return -1;
+    }
+    if (channels == nullptr) {
+        return -4;
+    }
+    if (count < 1 || count > kDpgaChannels) {
+        return -5;
+    }
+    int16_t* frames[kDpgaChannels];
+    for (int i = 0; i < count; ++i) {
+        frames[i] = channels[base + (map >> (4 * i) & 15)];
+        if (frames[i] == nullptr) {
+            return -4;
+        }
+    }
+    const VqeDpgaChannel* loudest = state->channels;
+    for (int i = 0; i < count; ++i) {
+        follow(*state, frames[i], state->channels[i]);
+        if (state->channels[i].envelope > loudest->envelope) {
+            loudest = &state->channels[i];
+        }
+    }
+    const float from = loudest->gain;
+    const float to = loudest->endGain;
+    for (int i = 0; i < count; ++i) {
+        scale(frames[i], state->frameLength, from, to);
+        state->channels[i].gain = to;
+    }
     return 0;
 }
 

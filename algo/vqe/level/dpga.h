@@ -17,6 +17,8 @@ struct __attribute__((packed)) VqeDpgaParams {
 };
 static_assert(sizeof(VqeDpgaParams) == 9);
 
+constexpr int kDpgaChannels = 4;
+
 struct VqeDpgaChannel {
     float envelope;
     float gainedEnvelope;
@@ -41,7 +43,7 @@ struct VqeDpgaState {
     float envelopeFall;
     float rampStep;
     float rampBase;
-    VqeDpgaChannel channels[4];
+    VqeDpgaChannel channels[kDpgaChannels];
     uint8_t reserved[10];
     VqeDpgaParams params;  // as they came
 };

@@ -1,38 +1,255 @@
-// Only saturates until the limiter stands.
 #include "algo/vqe/level/limiter.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include "algo/common/fixmath.h"
+#include "algo/common/maths.h"
+
+namespace {
+
+constexpr uint32_t kGuardWord = 0x5a5a5a5a;
+constexpr float kFullScale = 32768.0f;
+
+bool misaligned(const void* pointer)
+{
+    return reinterpret_cast<uintptr_t>(pointer) % 8 != 0;
+}
+
+bool bad_count(int32_t channels)
+{
+    return channels < 1 || channels > 8;
+}
+
+int32_t follow_envelope(VqeLimiterChannel& channel, const int32_t* in)
+{
+    int32_t peak = 0;
+    for (int i = 0; i < channel.frameLength; ++i) {
+        const auto level = static_cast<float>(fix::abs32(in[i]));
+        const float kept = channel.envelope < level ? channel.envelopeRise : channel.envelopeFall;
+        channel.envelope = kept * channel.envelope + (1.0f - kept) * level;
+        peak = std::max(peak, fix::to_int32(channel.envelope));
+    }
+    return peak;
+}
+
+float mean_level(const int32_t* in, int length)
+{
+    int64_t sum = 0;
+    for (int i = 0; i < length; ++i) {
+        sum += fix::abs32(in[i]);
+    }
+    return static_cast<float>(sum) / static_cast<float>(length);
+}
+
+}  // namespace
 
 extern "C" {
 
 int32_t AudioVqeLimiterGetSize(int32_t channels, uint32_t* size)
 {
+    if (bad_count(channels)) {
+        return -1;
+    }
+    if (size == nullptr) {
+        return -2;
+    }
+    if (reinterpret_cast<uintptr_t>(size) % 4 != 0) {
+        return -3;
+    }
     *size = static_cast<uint32_t>(channels * sizeof(VqeLimiterChannel) + sizeof(VqeLimiterState));
     return 0;
 }
 
-int32_t AudioVqeLimiterInit(VqeLimiterState* state, int32_t, int32_t channels, int32_t frame_length)
+int32_t AudioVqeLimiterInit(VqeLimiterState* state, int32_t rate, int32_t channels, int32_t frame_length)
 {
+    if (state == nullptr) {
+        return -4;
+    }
+    if (misaligned(state)) {
+        return -5;
+    }
+    if (rate != 16000 && rate != 48000) {
+        return -6;
+    }
+    if (bad_count(channels)) {
+        return -7;
+    }
     *state = {};
     state->channelCount = static_cast<int16_t>(channels);
-    auto* channel = reinterpret_cast<VqeLimiterChannel*>(state + 1);
+    auto* const records = reinterpret_cast<VqeLimiterChannel*>(state + 1);
     for (int i = 0; i < channels; ++i) {
-        state->channels[i] = channel + i;
-        channel[i].frameLength = frame_length;
+        state->channels[i] = &records[i];
+        VqeLimiterChannel& channel = records[i];
+        channel.guard1 = channel.guard2 = kGuardWord;
+        channel.rate = rate;
+        channel.frameLength = frame_length;
+        channel.envelope = 16384.0f;
+        channel.gain = channel.targetGain = 1.0f;
+        channel.meanLevel = 0.0f;
     }
     return 0;
 }
 
-int32_t AudioVqeLimiterSetParams(VqeLimiterState*, const VqeLimiterParams*)
+int32_t AudioVqeLimiterSetParamsCheckInput(const VqeLimiterState* state, const VqeLimiterParams* params)
 {
+    if (state == nullptr) {
+        return -9;
+    }
+    if (misaligned(state)) {
+        return -10;
+    }
+    if (params == nullptr) {
+        return -11;
+    }
+    return misaligned(params) ? -12 : 0;
+}
+
+int32_t AudioVqeLimiterCheckMem(const VqeLimiterChannel* channel)
+{
+    return channel->guard1 == kGuardWord && channel->guard2 == kGuardWord ? 0 : -19;
+}
+
+int32_t AudioVqeLimiterSetParams(VqeLimiterState* state, const VqeLimiterParams* params)
+{
+    if (const int32_t error = AudioVqeLimiterSetParamsCheckInput(state, params); error != 0) {
+        return error;
+    }
+    if (bad_count(state->channelCount)) {
+        return -13;
+    }
+    if (params->ceilingHalfDb > 0) {
+        return -16;
+    }
+    if (params->quietDb < -100 || params->quietDb > 0) {
+        return -17;
+    }
+    if (params->lowerQuiet > 1) {
+        return -18;
+    }
+    for (int i = 0; i < state->channelCount; ++i) {
+        VqeLimiterChannel* const channel = state->channels[i];
+        if (channel == nullptr) {
+            return -14;
+        }
+        if (misaligned(channel)) {
+            return -15;
+        }
+        channel->ceilingHalfDb = params->ceilingHalfDb;
+        channel->useEnvelope = params->useEnvelope;
+        channel->quietDb = params->quietDb;
+        channel->lowerQuiet = params->lowerQuiet;
+        channel->envelopeRise = 0.3f;
+        channel->envelopeFall = 0.7f;
+        channel->ceiling = AudioVqeVoicePowFloat(10.0f, static_cast<float>(params->ceilingHalfDb) / 40.0f) * kFullScale;
+        if (const int32_t error = AudioVqeLimiterCheckMem(channel); error != 0) {
+            return error;
+        }
+    }
     return 0;
 }
 
-int32_t AudioVqeVoiceLimiterApply(VqeLimiterState* state, int32_t* const* in, int16_t* const* out, int32_t*)
+int32_t AudioVqeVoiceLimiterApplyCheckInput(const VqeLimiterState* state, int32_t* const* in, int16_t* const* out,
+                                            const int32_t* scratch)
 {
+    if (state == nullptr) {
+        return -27;
+    }
+    if (misaligned(state)) {
+        return -28;
+    }
+    if (in == nullptr) {
+        return -29;
+    }
+    if (out == nullptr) {
+        return -26;
+    }
+    if (scratch == nullptr) {
+        return -31;
+    }
+    return misaligned(scratch) ? -32 : 0;
+}
+
+int32_t AudioVqeLimiteMaxAbs32Vec(const int32_t* x, int32_t count)
+{
+    int32_t largest = 0;
+    for (int32_t i = 0; i < count; ++i) {
+        largest = std::max(largest, fix::abs32(x[i]));
+    }
+    return largest;
+}
+
+void AudioVqeLimiterGainCalc(VqeLimiterChannel* channel, int32_t peak)
+{
+    constexpr float kQuietStepDb = -5.0f;
+    const auto top = static_cast<float>(peak);
+    const float ceiling_db = static_cast<float>(channel->ceilingHalfDb) / 2.0f;
+    const float quiet = AudioVqeVoicePowFloat(10.0f, static_cast<float>(channel->quietDb) / 20.0f) * kFullScale;
+    float gain_db = 0.0f;
+    if (channel->meanLevel < quiet) {
+        gain_db = channel->lowerQuiet != 0 ? kQuietStepDb : 0.0f;
+    } else if (const float level_db = 20.0f * AudioVqeVoiceLog10Float(top / kFullScale); level_db >= ceiling_db) {
+        gain_db = ceiling_db - level_db;
+    }
+    float gain = AudioVqeVoicePowFloat(10.0f, gain_db / 20.0f);
+    if (channel->ceiling < gain * top) {
+        gain = channel->ceiling / (top + 1e-6f);
+    }
+    channel->targetGain = gain;
+}
+
+void AudioVqeLimiterTimeGainCtrl(const int32_t* in, int32_t* out, float* gain, int32_t count, float target)
+{
+    const float change = target - *gain;
+    const float step = change / static_cast<float>(count);
+    const int ramp = change == 0.0f ? 0 : std::min(fix::to_int32(change / step), count);
+    float now = *gain;
+    int i = 0;
+    for (; i < ramp; ++i) {
+        now += step;
+        out[i] = fix::to_int32(now * static_cast<float>(in[i]));
+    }
+    for (; i < count; ++i) {
+        out[i] = fix::to_int32(now * static_cast<float>(in[i]));
+    }
+    *gain = now;
+}
+
+int32_t AudioVqeVoiceLimiterApply(VqeLimiterState* state, int32_t* const* in, int16_t* const* out, int32_t* scratch)
+{
+    constexpr int32_t kLeastPeak = 32767;
+    if (const int32_t error = AudioVqeVoiceLimiterApplyCheckInput(state, in, out, scratch); error != 0) {
+        return error;
+    }
+    if (bad_count(state->channelCount)) {
+        return -33;
+    }
     for (int i = 0; i < state->channelCount; ++i) {
-        for (int n = 0; n < state->channels[i]->frameLength; ++n) {
-            out[i][n] = fix::sat16(in[i][n]);
+        if (misaligned(in[i])) {
+            return -30;
+        }
+        if (misaligned(out[i])) {
+            return -25;
+        }
+        VqeLimiterChannel* const channel = state->channels[i];
+        if (channel == nullptr) {
+            return -34;
+        }
+        if (misaligned(channel)) {
+            return -35;
+        }
+        if (const int32_t error = AudioVqeLimiterCheckMem(channel); error != 0) {
+            return error;
+        }
+        const int32_t length = channel->frameLength;
+        const int32_t peak =
+            channel->useEnvelope != 0 ? follow_envelope(*channel, in[i]) : AudioVqeLimiteMaxAbs32Vec(in[i], length);
+        channel->meanLevel = mean_level(in[i], length);
+        AudioVqeLimiterGainCalc(channel, std::max(peak, kLeastPeak));
+        AudioVqeLimiterTimeGainCtrl(in[i], scratch, &channel->gain, length, channel->targetGain);
+        AudioVqeVoiceCommonVecCopyInt32toInt16(scratch, length, out[i]);
+        if (const int32_t error = AudioVqeLimiterCheckMem(channel); error != 0) {
+            return error;
         }
     }
     return 0;

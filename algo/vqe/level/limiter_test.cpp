@@ -1,0 +1,71 @@
+#include "algo/vqe/level/limiter.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace {
+
+constexpr int kFrame = 160;
+
+struct Limiter {
+    explicit Limiter(const VqeLimiterParams& params)
+    {
+        EXPECT_EQ(AudioVqeLimiterInit(state(), 16000, 1, kFrame), 0);
+        alignas(8) const VqeLimiterParams aligned = params;
+        EXPECT_EQ(AudioVqeLimiterSetParams(state(), &aligned), 0);
+    }
+
+    VqeLimiterState* state() { return reinterpret_cast<VqeLimiterState*>(memory.data()); }
+
+    // The last sample of the second frame of a square wave.
+    int settle(int32_t level)
+    {
+        std::vector<int64_t> scratch(kFrame), in_memory(kFrame), out_memory(kFrame);
+        auto* in = reinterpret_cast<int32_t*>(in_memory.data());
+        auto* out = reinterpret_cast<int16_t*>(out_memory.data());
+        for (int frame = 0; frame < 2; ++frame) {
+            for (int i = 0; i < kFrame; ++i) {
+                in[i] = i % 2 == 0 ? level : -level;
+            }
+            EXPECT_EQ(AudioVqeVoiceLimiterApply(state(), &in, &out, reinterpret_cast<int32_t*>(scratch.data())), 0);
+        }
+        return -out[kFrame - 1];
+    }
+
+    std::vector<int64_t> memory = std::vector<int64_t>(32);
+};
+
+TEST(Limiter, BringsTheFrameToItsCeiling)
+{
+    const struct {
+        VqeLimiterParams params;
+        int32_t in;
+        int out;
+    } cases[] = {
+        {{0, 0, -60, 0, {}}, 1000, 1000},    // nothing to do
+        {{0, 0, -60, 0, {}}, 65534, 32768},  // too loud by 6 dB
+        {{-2, 0, -60, 0, {}}, 10000, 8913},  // a ceiling of -1 dB takes 1 dB from everything
+        {{0, 0, -30, 1, {}}, 1000, 562},     // quiet frames can lose 5 dB
+        {{0, 1, -60, 0, {}}, 65534, 32768},
+    };
+    for (const auto& test : cases) {
+        EXPECT_NEAR(Limiter(test.params).settle(test.in), test.out, 2) << "case " << &test - cases;
+    }
+}
+
+TEST(Limiter, ChecksParametersAndGuards)
+{
+    Limiter limiter({0, 0, 0, 0, {}});
+    alignas(8) VqeLimiterParams params = {1, 0, 0, 0, {}};
+    EXPECT_EQ(AudioVqeLimiterSetParams(limiter.state(), &params), -16);
+    params = {0, 0, -101, 0, {}};
+    EXPECT_EQ(AudioVqeLimiterSetParams(limiter.state(), &params), -17);
+    params = {0, 0, 0, 2, {}};
+    EXPECT_EQ(AudioVqeLimiterSetParams(limiter.state(), &params), -18);
+    params = {0, 0, 0, 0, {}};
+    limiter.state()->channels[0]->guard2 = 0;
+    EXPECT_EQ(AudioVqeLimiterSetParams(limiter.state(), &params), -19);
+}
+
+}  // namespace
