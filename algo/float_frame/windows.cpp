@@ -1,29 +1,14 @@
 #include "algo/float_frame/windows.h"
 
+#include "algo/common/constmath.h"
+
 namespace {
-
-constexpr double kPi = 3.14159265358979323846;
-
-// Cosine for 0 <= x <= 2 pi, by its series around the nearest multiple of pi.
-constexpr double cosine(double x)
-{
-    const int half_turns = x < kPi / 2 ? 0 : x < 3 * kPi / 2 ? 1 : 2;
-    const double d = x - half_turns * kPi;
-    double term = 1.0;
-    double sum = 1.0;
-    for (int n = 2; n <= 22; n += 2) {
-        term *= -d * d / (n * (n - 1));
-        sum += term;
-    }
-    return half_turns == 1 ? -sum : sum;
-}
 
 constexpr std::array<float, 480> half_sine(double scale)
 {
     std::array<float, 480> window{};
     for (int n = 1; n < 480; ++n) {
-        const double distance = n < 240 ? 240 - n : n - 240;  // to the middle
-        window[n] = static_cast<float>(scale * cosine(kPi * distance / 480));
+        window[n] = static_cast<float>(scale * constmath::sin_turn(n, 960));
     }
     return window;
 }
@@ -32,8 +17,7 @@ constexpr std::array<float, 1024> analysis_window()
 {
     std::array<float, 1024> window{};
     for (int n = 1; n < 512; ++n) {
-        const double place = n / 1023.0;
-        window[n] = static_cast<float>(0.62 - 0.48 * (0.5 - place) - 0.38 * cosine(2 * kPi * place));
+        window[n] = static_cast<float>(0.62 - 0.48 * (0.5 - n / 1023.0) - 0.38 * constmath::cos_turn(4 * n, 4 * 1023));
         window[1023 - n] = window[n];
     }
     return window;
