@@ -6,6 +6,7 @@
 
 #include "algo/common/constmath.h"
 #include "algo/common/fixmath.h"
+#include "algo/vqe/kaiser.h"
 
 namespace {
 
@@ -30,30 +31,16 @@ constexpr double sine(double x)
     return half_turns % 2 == 0 ? sum : -sum;
 }
 
-// The modified Bessel function of order 0, of a square.
-constexpr double bessel(double square)
-{
-    double term = 1.0;
-    double sum = 1.0;
-    for (int k = 1; k <= 30; ++k) {
-        term *= square / 4 / (k * k);
-        sum += term;
-    }
-    return sum;
-}
-
 // One side of a low pass: sinc(cutoff k) under a Kaiser window of beta 7.85726,
 // scaled to a gain of 1 at 0 Hz. Tap k + 1 in entry k, Q31.
 template <int kSide>
 constexpr std::array<int32_t, kSide> low_pass(double cutoff)
 {
-    constexpr double kBetaSquared = 7.85726 * 7.85726;
     std::array<double, kSide> taps{};
     double sum = 1.0;
     for (int k = 1; k <= kSide; ++k) {
         const double angle = constmath::kPi * cutoff * k;
-        const double place = static_cast<double>(k) / kSide;
-        taps[k - 1] = sine(angle) / angle * bessel(kBetaSquared * (1 - place * place)) / bessel(kBetaSquared);
+        taps[k - 1] = sine(angle) / angle * kaiser(7.85726, static_cast<double>(k) / kSide);
         sum += 2 * taps[k - 1];
     }
     std::array<int32_t, kSide> side{};

@@ -1,25 +1,274 @@
-// Passes the sound until the equaliser stands.
 #include "algo/vqe/level/eq.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "algo/common/floatmath.h"
+#include "algo/vqe/kaiser.h"
+
+namespace {
+
+constexpr uint32_t kGuardWord = 0x5a5a5a5a;
+constexpr int kBandEnds[] = {30, 40, 50};  // of the three 16 kHz bands
+constexpr int kMaxSegments = 30;
+
+bool misaligned(const void* pointer, uintptr_t to)
+{
+    return reinterpret_cast<uintptr_t>(pointer) % to != 0;
+}
+
+template <int kLength>
+constexpr std::array<float, kLength> kaiser_window()
+{
+    std::array<float, kLength> window{};
+    for (int n = 0; n < kLength / 2; ++n) {
+        const double place = 2.0 * n / (kLength - 1) - 1;
+        window[n] = window[kLength - 1 - n] = static_cast<float>(kaiser(15.0, place));
+    }
+    return window;
+}
+
+constexpr std::array<int32_t, 50> band_centres()
+{
+    std::array<int32_t, 50> centres = {60,   100,  150,  200,  250,  350,  500,  800,  1200, 1600,
+                                       2000, 2400, 2500, 2800, 3100, 3400, 3600, 3800, 3900, 4000,
+                                       4500, 5000, 5500, 6000, 6500, 7000, 7300, 7600, 7800, 8000};
+    for (int band = 30; band < 50; ++band) {
+        centres[band] = 8800 + 800 * (band - 30);
+    }
+    return centres;
+}
+
+// A range of frequencies with one gain.
+struct Segments {
+    int32_t ends_hz[kMaxSegments];
+    float amplitudes[kMaxSegments];
+    int count = 0;
+};
+
+Segments segments_of(const VqeEqState& state, int first, int end)
+{
+    Segments segments;
+    for (int band = first; band < end; ++band) {
+        if (band + 1 < end && state.gainsDb[band + 1] == state.gainsDb[band]) {
+            continue;
+        }
+        const auto gain_db = static_cast<float>(state.gainsDb[band] + state.offsetDb);
+        segments.ends_hz[segments.count] = AUDIO_EQ_FIR_BAND[band];
+        segments.amplitudes[segments.count] = AudioVqeVoicePowFloat(10.0f, gain_db / 20.0f);
+        ++segments.count;
+    }
+    AudioVqeEqCalculateFreq(segments.ends_hz, segments.count);
+    return segments;
+}
+
+// A linear-phase response with the wanted magnitude: the sum of one ideal band
+// pass for each segment, under a window.
+void design(VqeEqState& state, int band, const Segments& segments)
+{
+    constexpr float kPi = 3.1415926535897f;
+    float* const response = state.responses[band];
+    const float* const window = state.fftLength == 512 ? AUDIO_EQ_FIR_SWIN_512.data() : AUDIO_EQ_FIR_SWIN_1024.data();
+    std::fill_n(response, state.fftLength, 0.0f);
+    float low = 0.0f;
+    for (int segment = 0; segment < segments.count; ++segment) {
+        const float high = 2.0f * kPi * static_cast<float>(segments.ends_hz[segment]) / 16000.0f;
+        const float amplitude = segments.amplitudes[segment];
+        for (int n = 0; n < state.fftLength; ++n) {
+            const auto distance = static_cast<float>(n - state.halfFft);
+            response[n] += n == state.halfFft
+                               ? amplitude * (high - low) / kPi
+                               : amplitude *
+                                     (approx::sin(high * distance) - approx::sin(low * distance)) /
+                                     (distance * kPi);
+        }
+        low = high;
+    }
+    for (int n = 0; n < state.fftLength; ++n) {
+        response[n] *= window[n];
+    }
+}
+
+// Multiplies each bin below the Nyquist bin by the response's magnitude. The
+// middle band of a 48 kHz frame runs backwards in frequency, so its response does.
+void shape(VqeEqState& state, int band, float* spectrum, float* work)
+{
+    std::copy_n(state.responses[band], state.fftLength, work);
+    AudioVqeVoiceFloatFftR2cFloat32Neon(work, work, &state.fft, nullptr);
+    const int bins = state.halfFft;
+    const bool mirrored = band == 1;
+    float* const magnitudes = work + state.spectrumLength;
+    for (int k = 0; k < bins; ++k) {
+        magnitudes[k] = approx::root(work[2 * k] * work[2 * k] + work[2 * k + 1] * work[2 * k + 1]);
+    }
+    if (mirrored) {
+        std::reverse(magnitudes, magnitudes + bins);
+    }
+    for (int k = 0; k < bins; ++k) {
+        spectrum[2 * k] *= magnitudes[k];
+        spectrum[2 * k + 1] *= magnitudes[k];
+    }
+}
+
+}  // namespace
 
 extern "C" {
 
+constinit const std::array<int32_t, 50> AUDIO_EQ_FIR_BAND = band_centres();
+constinit const std::array<float, 512> AUDIO_EQ_FIR_SWIN_512 = kaiser_window<512>();
+constinit const std::array<float, 1024> AUDIO_EQ_FIR_SWIN_1024 = kaiser_window<1024>();
+
 int32_t AudioVqeEqGetSize(uint32_t* size)
 {
+    if (size == nullptr) {
+        return -14;
+    }
+    if (misaligned(size, 4)) {
+        return -15;
+    }
     *size = kEqStateBytes;
     return 0;
 }
 
-int32_t AudioVqeEqFirInit(VqeEqState*, int32_t, int32_t, int32_t, int32_t)
+int32_t AudioVqeEqFirInit(VqeEqState* state, int32_t fft_length, int32_t frame_length, int32_t rate, int32_t channels)
 {
+    if (state == nullptr) {
+        return -1;
+    }
+    if (misaligned(state, 8)) {
+        return -2;
+    }
+    if (rate != 16000 && rate != 48000) {
+        return -3;
+    }
+    if (fft_length != 512 && fft_length != 1024) {
+        return -4;
+    }
+    if (channels < 1 || channels > 8) {
+        return -5;
+    }
+    std::memset(static_cast<void*>(state), 0, sizeof(*state));
+    state->rate = rate;
+    state->frameLength = frame_length;
+    state->halfFft = fft_length / 2;
+    state->fftLength = fft_length;
+    state->spectrumLength = fft_length + 2;
+    state->bandCount = rate == 48000 ? 50 : 30;
+    state->channelCount = static_cast<int8_t>(channels);
+    AudioVqeVoiceFloatFftInitFloat32(static_cast<uint32_t>(fft_length), &state->fft, state->fftTables);
+    state->guard1 = state->guard2 = state->guard3 = kGuardWord;
     return 0;
 }
-int32_t AudioVqeEqFirSetParams(VqeEqState*, const VqeEqParams*)
+
+int32_t AudioVqeEqFirSetParams(VqeEqState* state, const VqeEqParams* params)
 {
+    constexpr int kLowestDb = -50;
+    constexpr int kHighestDb = 20;
+    if (state == nullptr) {
+        return -17;
+    }
+    if (misaligned(state, 8)) {
+        return -18;
+    }
+    if (params == nullptr) {
+        return -19;
+    }
+    if (misaligned(params, 8)) {
+        return -20;
+    }
+    bool valid = true;
+    for (int band = 0; band < state->bandCount; ++band) {
+        const int gain_db = params->gainsDb[band];
+        if (gain_db < kLowestDb || gain_db > kHighestDb) {
+            valid = false;
+        } else {
+            state->gainsDb[band] = static_cast<int8_t>(gain_db);
+        }
+    }
+    if (!valid) {
+        return -21;
+    }
+    state->offsetDb = params->offsetDb;
+    for (int band = 0, first = 0; first < state->bandCount; first = kBandEnds[band++]) {
+        design(*state, band, segments_of(*state, first, kBandEnds[band]));
+    }
     return 0;
 }
-int32_t AudioVqeVoiceEqApply(VqeEqState*, VqeFreqData*, float*)
+
+int32_t AudioVqeEqApplyCheckInput(const VqeEqState* state, const VqeFreqData* data, const float* scratch)
 {
-    return 0;
+    if (state == nullptr) {
+        return -6;
+    }
+    if (misaligned(state, 8)) {
+        return -7;
+    }
+    if (data == nullptr) {
+        return -8;
+    }
+    if (misaligned(data, 8)) {
+        return -9;
+    }
+    if (scratch == nullptr) {
+        return -10;
+    }
+    return misaligned(scratch, 8) ? -11 : 0;
+}
+
+int32_t AudioVqeEqApplyCheckOutnumSamplate(const VqeEqState* state)
+{
+    if (state->channelCount < 1 || state->channelCount > 8) {
+        return -12;
+    }
+    return state->rate != 16000 && state->rate != 48000 ? -13 : 0;
+}
+
+int32_t AudioVqeEqFirCheckMem(const VqeEqState* state)
+{
+    return state->guard1 == kGuardWord && state->guard2 == kGuardWord && state->guard3 == kGuardWord ? 0 : -16;
+}
+
+int32_t AudioVqeVoiceEqApply(VqeEqState* state, VqeFreqData* data, float* scratch)
+{
+    if (const int32_t error = AudioVqeEqApplyCheckInput(state, data, scratch); error != 0) {
+        return error;
+    }
+    if (const int32_t error = AudioVqeEqApplyCheckOutnumSamplate(state); error != 0) {
+        return error;
+    }
+    const int bands = state->rate == 48000 ? 3 : 1;
+    int32_t result = 0;
+    for (int channel = 0; channel < state->channelCount; ++channel) {
+        for (int band = 0; band < bands; ++band) {
+            int32_t error = AudioVqeEqFirCheckMem(state);
+            if (error == 0) {
+                shape(*state, band, data->entries[kSetA + channel][band], scratch);
+                error = AudioVqeEqFirCheckMem(state);
+            }
+            result = bands == 1 ? error : result + error;
+        }
+    }
+    return result;
+}
+
+int32_t AudioVqeEqCalculateTruBandNum(int32_t band)
+{
+    switch (band) {
+        case 31:
+            return 40;
+        case 41:
+            return 50;
+        default:
+            return 30;
+    }
+}
+
+void AudioVqeEqCalculateFreq(int32_t* ends_hz, int32_t count)
+{
+    const int32_t shift = ends_hz[0] > 16000 ? 16000 : ends_hz[0] > 8000 ? 8000 : 0;
+    for (int32_t i = 0; i < count; ++i) {
+        ends_hz[i] -= shift;
+    }
 }
 
 }  // extern "C"
