@@ -76,11 +76,10 @@ void design(VqeEqState& state, int band, const Segments& segments)
         const float amplitude = segments.amplitudes[segment];
         for (int n = 0; n < state.fftLength; ++n) {
             const auto distance = static_cast<float>(n - state.halfFft);
-            response[n] += n == state.halfFft
-                               ? amplitude * (high - low) / kPi
-                               : amplitude *
-                                     (approx::sin(high * distance) - approx::sin(low * distance)) /
-                                     (distance * kPi);
+            response[n] +=
+                n == state.halfFft
+                    ? amplitude * (high - low) / kPi
+                    : amplitude * (approx::sin(high * distance) - approx::sin(low * distance)) / (distance * kPi);
         }
         low = high;
     }
