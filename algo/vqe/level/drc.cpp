@@ -1,25 +1,488 @@
-// Passes the sound until the range control stands.
 #include "algo/vqe/level/drc.h"
+
+#include <algorithm>
+
+#include "algo/common/fixmath.h"
+#include "algo/vqe/level/drc_math.h"
+
+namespace {
+
+constexpr uint32_t kGuardWord = 0x5a5a5a5a;
+constexpr int32_t kUnityQ15 = 32768;
+constexpr int32_t kFullScaleDbQ4 = 1445;
+constexpr int kCrossfade = 64;  // samples
+
+bool misaligned(const void* pointer, uintptr_t to)
+{
+    return reinterpret_cast<uintptr_t>(pointer) % to != 0;
+}
+
+bool bad_count(int32_t channels)
+{
+    return channels < 1 || channels > 8;
+}
+
+// a * b / 2^shift, to the nearest.
+inline int32_t scaled(int64_t a, int64_t b, int shift)
+{
+    return fix::sat32((a * b + (int64_t{1} << (shift - 1))) >> shift);
+}
+
+int32_t smoothing_q20(uint8_t time)
+{
+    return AudioVqeVoiceDrcLDivideQ2(10, time, 20);
+}
+
+constexpr bool is_level(int16_t db_q4)
+{
+    return db_q4 >= -1440 && db_q4 <= 0;
+}
+
+// The curve's slopes from one point to the next, Q15. Two points at the same
+// input have none between them; the gain then stays as it is.
+void find_slopes(const VqeDrcParams& params, int32_t* slopes)
+{
+    for (int j = 0; j < 6; ++j) {
+        const int32_t output = params.outputLevels[j] - (j < 5 ? params.outputLevels[j + 1] : params.lowestOutput);
+        const int32_t input = params.inputKnees[j] - (j < 5 ? params.inputKnees[j + 1] : params.lowestInput);
+        slopes[j] = input == 0 ? kUnityQ15 : AudioVqeVoiceDrcLDivideQ2(output, input, 15);
+    }
+}
+
+// Where the curve leads a level, dB Q4.
+int32_t follow_curve(const VqeDrcParams& params, const int32_t* slopes, int32_t level)
+{
+    for (int k = 1; k < 6; ++k) {
+        if (level >= params.inputKnees[k]) {
+            return params.outputLevels[k] + scaled(slopes[k - 1], level - params.inputKnees[k], 15);
+        }
+    }
+    return params.lowestOutput + scaled(slopes[5], level - params.lowestInput, 15);
+}
+
+int32_t linear_gain_q15(int32_t gain_db_q4)
+{
+    constexpr int32_t kMostDbQ4 = 1536;
+    const int32_t size = std::min(fix::abs32(gain_db_q4), kMostDbQ4);
+    const int32_t gain = AudioVqeVoiceDrcLExp10i(AudioVqeVoiceDrcLDivideQ2(size, 320, 15));
+    return gain_db_q4 < 0 ? AudioVqeVoiceDrcLDivideQ2(kUnityQ15, gain, 15) : gain;
+}
+
+// The gain dip around a sample that passes full scale: `gain` in the middle,
+// near unity at kHalf samples from it.
+inline int32_t dipped(int32_t sample, int32_t gain_q15)
+{
+    return fix::sat32(2 * (int64_t{sample} * gain_q15) >> 16);
+}
+
+template <int kHalf, int kDirection>
+void dip_half(int32_t* centre, int32_t gain_q15, int32_t step_q15)
+{
+    for (int k = 1; k <= kHalf; ++k) {
+        gain_q15 = fix::add32(gain_q15, step_q15);
+        centre[kDirection * k] = dipped(centre[kDirection * k], gain_q15);
+    }
+}
+
+template <int kHalf>
+void remove_overshoots(int32_t* frame, int32_t length)
+{
+    constexpr int32_t kTarget = 32760;
+    for (int32_t i = kHalf; i < length - kHalf; ++i) {
+        if (frame[i] == fix::sat16(frame[i])) {
+            continue;
+        }
+        const int32_t gain = AudioVqeVoiceDrcLDivideQ2(kTarget, fix::abs32(frame[i]), 15);
+        const int32_t step = AudioVqeVoiceDrcLDivideQ2(kUnityQ15 - gain, kHalf + 1, 0);
+        frame[i] = dipped(frame[i], gain);
+        dip_half<kHalf, 1>(frame + i, gain, step);
+        dip_half<kHalf, -1>(frame + i, gain, step);
+    }
+}
+
+struct Ramp {
+    int32_t gain_q15;
+    int32_t step_q15;  // taken off with every sample
+};
+
+// Measures the pre-gained frame and finds its gain.
+Ramp find_gain(VqeDrcChannel& channel, const int32_t* frame, int32_t* work)
+{
+    const int32_t length = channel.frameLength;
+    std::copy_n(frame, length, work);
+    AudioVqeDrcGainApplyPassGain(&channel, AudioVqeVoiceDrcGainApplyAllpassGain(&channel), work);
+    AudioVqeDrcGainApplySmoothSampleAlpha(&channel, work, work, smoothing_q20(channel.params.attack),
+                                          smoothing_q20(channel.params.release));
+    const int32_t peak = std::max(*std::max_element(work, work + length), 1);
+    const int32_t full_scale_gain = AudioVqeVoiceDrcLDivideQ2(kUnityQ15, peak, 15);
+
+    int32_t slopes[6];
+    int32_t level = 0;
+    find_slopes(channel.params, slopes);
+    const int32_t gain = AudioVqeDrcGainApplyDbToMulti(peak, &channel, slopes, &level);
+    if (full_scale_gain >= gain) {
+        return {gain, 0};
+    }
+    // The frame ends at full scale, and the next one starts from there.
+    channel.gainDbQ4 = -level;
+    return {gain, AudioVqeVoiceDrcLDivideQ2(gain - full_scale_gain, length * kUnityQ15, 15)};
+}
+
+int32_t apply(VqeDrcChannel& channel, int32_t* frame, int32_t* work)
+{
+    constexpr int32_t kCounterEnd = 1 << 28;
+    constexpr int32_t kCounterRestart = 10000;
+    const int32_t length = channel.frameLength;
+    channel.frameCounter = channel.frameCounter + 1 >= kCounterEnd ? kCounterRestart : channel.frameCounter + 1;
+
+    const Ramp ramp = find_gain(channel, frame, work);
+    AudioVqeDrcMultGainLastCal(&channel, frame, work, ramp.gain_q15, ramp.step_q15);
+    if (channel.frameCounter >= 2) {
+        AudioVqeDrcMultGainLast(&channel, frame, work);
+    }
+    AudioVqeDrcMutiAllpassionGain(&channel, work);
+    AudioVqeDrcMultGainPreventcClippingProcess(&channel, work, frame, nullptr);
+    channel.endGainQ15 = fix::sat32(ramp.gain_q15 - int64_t{4} * ramp.step_q15 * (length / 4));
+    return AudioVqeVoiceDrcCheckMem(&channel);
+}
+
+}  // namespace
 
 extern "C" {
 
 int32_t AudioVqeDrcGetSize(int32_t channels, uint32_t* size)
 {
+    if (bad_count(channels)) {
+        return -1;
+    }
+    if (size == nullptr) {
+        return -7;
+    }
+    if (misaligned(size, 4)) {
+        return -8;
+    }
     *size = static_cast<uint32_t>(channels * sizeof(VqeDrcChannel) + sizeof(VqeDrcState));
     return 0;
 }
 
-int32_t AudioVqeDrcInit(VqeDrcState*, int32_t, int32_t, int32_t)
+int32_t AudioVqeDrcInit(VqeDrcState* state, int32_t rate, int32_t channels, int32_t frame_length)
 {
+    constexpr int32_t kFirstGainDbQ4 = 16;
+    if (state == nullptr) {
+        return -2;
+    }
+    if (misaligned(state, 8)) {
+        return -3;
+    }
+    if (rate != 16000 && rate != 48000) {
+        return -4;
+    }
+    if (bad_count(channels)) {
+        return -5;
+    }
+    *state = {};
+    state->channelCount = static_cast<int16_t>(channels);
+    auto* const records = reinterpret_cast<VqeDrcChannel*>(state + 1);
+    for (int i = 0; i < channels; ++i) {
+        state->channels[i] = &records[i];
+        records[i].guard1 = records[i].guard2 = kGuardWord;
+        records[i].frameLength = frame_length;
+        records[i].gainDbQ4 = kFirstGainDbQ4;
+        records[i].channelCount = static_cast<int16_t>(channels);
+    }
     return 0;
 }
-int32_t AudioVqeDrcSetParams(VqeDrcState*, const VqeDrcParams*)
+
+int32_t AudioVqeDrcTimeCheck(const VqeDrcParams* params)
 {
+    const uint8_t times[] = {params->release, params->attack, params->gainFall, params->gainRise};
+    for (int i = 0; i < 4; ++i) {
+        if (times[i] < 10 || times[i] > 126) {
+            return -17 - i;
+        }
+    }
     return 0;
 }
-int32_t AudioVqeVoiceDrcApply(VqeDrcState*, int32_t* const*, int32_t*)
+
+int32_t AudioVqeVoiceDrcSetParamsLevelOldCheck(const VqeDrcParams* params)
 {
+    const int16_t* const outputs = params->outputLevels;
+    const int16_t* const inputs = params->inputKnees;
+    for (int k = 0; k < 5; ++k) {
+        if (!is_level(outputs[k])) {
+            return -21;
+        }
+        if (!is_level(inputs[k])) {
+            return -22;
+        }
+        if (outputs[k + 1] > outputs[k]) {
+            return -21;
+        }
+        if (inputs[k + 1] > inputs[k]) {
+            return -22;
+        }
+    }
     return 0;
+}
+
+int32_t AudioVqeVoiceDrcSetParamsLevelDbCheck(const VqeDrcParams* params)
+{
+    if (!is_level(params->outputLevels[5])) {
+        return -21;
+    }
+    return is_level(params->inputKnees[5]) ? 0 : -22;
+}
+
+int32_t AudioVqeVoiceDrcSetParamsLevelReverseCheck(const VqeDrcParams* params)
+{
+    return is_level(params->lowestInput) && is_level(params->lowestOutput) ? 0 : -23;
+}
+
+int32_t AudioVqeVoiceDrcSetParamsCheck(const VqeDrcParams* params)
+{
+    if (params->preGainQuarterDb < -40 || params->preGainQuarterDb > 120) {
+        return -16;
+    }
+    for (const auto check : {AudioVqeDrcTimeCheck, AudioVqeVoiceDrcSetParamsLevelOldCheck,
+                             AudioVqeVoiceDrcSetParamsLevelDbCheck, AudioVqeVoiceDrcSetParamsLevelReverseCheck}) {
+        if (const int32_t error = check(params); error != 0) {
+            return error;
+        }
+    }
+    return 0;
+}
+
+int32_t AudioVqeDrcSetParams(VqeDrcState* state, const VqeDrcParams* params)
+{
+    if (state == nullptr) {
+        return -9;
+    }
+    if (misaligned(state, 8)) {
+        return -10;
+    }
+    if (params == nullptr) {
+        return -11;
+    }
+    if (misaligned(params, 8)) {
+        return -12;
+    }
+    if (bad_count(state->channelCount)) {
+        return -13;
+    }
+    for (int i = 0; i < state->channelCount; ++i) {
+        VqeDrcChannel* const channel = state->channels[i];
+        if (channel == nullptr) {
+            return -14;
+        }
+        if (misaligned(channel, 8)) {
+            return -15;
+        }
+        channel->params = *params;
+        if (const int32_t error = AudioVqeVoiceDrcSetParamsCheck(&channel->params); error != 0) {
+            return error;
+        }
+    }
+    return 0;
+}
+
+int32_t AudioVqeVoiceDrcApplyInputCheck(const VqeDrcState* state, int32_t* const* frames, const int32_t* scratch)
+{
+    if (state == nullptr) {
+        return -31;
+    }
+    if (misaligned(state, 8)) {
+        return -32;
+    }
+    if (frames == nullptr) {
+        return -33;
+    }
+    if (scratch == nullptr) {
+        return -36;
+    }
+    return misaligned(scratch, 8) ? -37 : 0;
+}
+
+int32_t AudioVqeVoiceDrcCheckMem(const VqeDrcChannel* channel)
+{
+    return channel->guard1 == kGuardWord && channel->guard2 == kGuardWord ? 0 : -41;
+}
+
+int32_t AudioVqeVoiceDrcApply(VqeDrcState* state, int32_t* const* frames, int32_t* scratch)
+{
+    if (const int32_t error = AudioVqeVoiceDrcApplyInputCheck(state, frames, scratch); error != 0) {
+        return error;
+    }
+    if (bad_count(state->channelCount)) {
+        return -35;
+    }
+    for (int i = 0; i < state->channelCount; ++i) {
+        if (state->channels[i] == nullptr) {
+            return -38;
+        }
+        if (misaligned(state->channels[i], 8)) {
+            return -39;
+        }
+        if (misaligned(frames[i], 8)) {
+            return -34;
+        }
+        if (const int32_t error = apply(*state->channels[i], frames[i], scratch); error != 0) {
+            return error;
+        }
+    }
+    return 0;
+}
+
+int32_t AudioVqeVoiceDrcGainApplyAllpassGain(const VqeDrcChannel* channel)
+{
+    const int32_t quarter_db = channel->params.preGainQuarterDb;
+    const int32_t gain = AudioVqeVoiceDrcLExp10i(AudioVqeVoiceDrcLDivideQ2(std::abs(quarter_db), 80, 15));
+    return quarter_db < 0 ? AudioVqeVoiceDrcLDivideQ2(kUnityQ15, gain, 15) : gain;
+}
+
+int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainOne(int32_t delta, const int32_t* slopes)
+{
+    return scaled(delta, slopes[0], 15);
+}
+int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainSecond(int32_t delta, const int32_t* slopes)
+{
+    return scaled(delta, slopes[1], 15);
+}
+int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainThird(int32_t delta, const int32_t* slopes)
+{
+    return scaled(delta, slopes[2], 15);
+}
+int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainFour(int32_t delta, const int32_t* slopes)
+{
+    return scaled(delta, slopes[3], 15);
+}
+int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainFive(int32_t delta, const int32_t* slopes)
+{
+    return scaled(delta, slopes[4], 15);
+}
+int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainSix(int32_t delta, const int32_t* slopes)
+{
+    return scaled(delta, slopes[5], 15);
+}
+
+int32_t AudioVqeVoiceDrcGainApplyGainControl(const VqeDrcChannel* channel, int32_t, int32_t, int32_t target_db_q4)
+{
+    const int32_t gain = channel->gainDbQ4;
+    if (channel->frameCounter < 2) {
+        return target_db_q4;
+    }
+    const uint8_t time = gain < target_db_q4 ? channel->params.gainRise : channel->params.gainFall;
+    return fix::add32(gain, scaled(smoothing_q20(time), fix::sub32(target_db_q4, gain), 20));
+}
+
+int32_t AudioVqeDrcGainApplySmoothSampleAlpha(VqeDrcChannel* channel, const int32_t* in, int32_t* out,
+                                              int32_t attack_q20, int32_t release_q20)
+{
+    int32_t envelope = channel->envelope;
+    for (int32_t i = 0; i < channel->frameLength; ++i) {
+        const int32_t distance = fix::sub32(fix::abs32(in[i]), envelope);
+        envelope = fix::add32(envelope, scaled(distance > 0 ? attack_q20 : release_q20, distance, 20));
+        out[i] = envelope;
+    }
+    channel->envelope = envelope;
+    return envelope;
+}
+
+int32_t AudioVqeDrcGainApplyGain(int32_t log2_q15)
+{
+    constexpr int64_t kDbOfOctave = 197263;  // 16 * 20 log10(2), Q11
+    return scaled(log2_q15, 2 * kDbOfOctave, 27);
+}
+
+int32_t AudioVqeDrcGainApplyDbToMulti(int32_t peak, VqeDrcChannel* channel, const int32_t* slopes, int32_t* level_db_q4)
+{
+    const int32_t level = AudioVqeDrcGainApplyGain(AudioVqeDrcLog2(peak)) - kFullScaleDbQ4;
+    const int32_t target = follow_curve(channel->params, slopes, level) - level;
+    channel->gainDbQ4 = AudioVqeVoiceDrcGainApplyGainControl(channel, 0, 0, target);
+    *level_db_q4 = level;
+    return linear_gain_q15(channel->gainDbQ4);
+}
+
+void AudioVqeDrcGainApplyPassGain(const VqeDrcChannel* channel, int32_t gain_q15, int32_t* frame)
+{
+    for (int32_t i = 0; i < channel->frameLength; ++i) {
+        frame[i] = scaled(frame[i], gain_q15, 15);
+    }
+}
+
+void AudioVqeDrcMutiAllpassionGain(const VqeDrcChannel* channel, int32_t* frame)
+{
+    if (channel->params.preGainQuarterDb != 0) {
+        AudioVqeDrcGainApplyPassGain(channel, AudioVqeVoiceDrcGainApplyAllpassGain(channel), frame);
+    }
+}
+
+void AudioVqeDrcMultGainLastCal(const VqeDrcChannel* channel, const int32_t* in, int32_t* out, int32_t gain_q15,
+                                int32_t step_q15)
+{
+    for (int32_t i = 0; i < channel->frameLength; ++i) {
+        gain_q15 = fix::sub32(gain_q15, step_q15);
+        out[i] = scaled(in[i], gain_q15, 15);
+    }
+}
+
+void AudioVqeDrcMultGainLast(const VqeDrcChannel* channel, const int32_t* in, int32_t* out)
+{
+    for (int i = 0; i < kCrossfade; ++i) {
+        const int64_t before = scaled(in[i], channel->endGainQ15, 15);
+        out[i] = scaled(before * (kCrossfade - 1 - i) + int64_t{out[i]} * (i + 1), 1, 6);
+    }
+}
+
+void AudioVqeDrcMultGainLastPartVs(const VqeDrcChannel* channel, const int32_t* in, int32_t* out)
+{
+    AudioVqeDrcMultGainLast(channel, in, out);
+}
+
+void AudioVqeDrcSevGain(int32_t* centre, int32_t gain_q15, int32_t step_q15)
+{
+    dip_half<8, 1>(centre, gain_q15, step_q15);
+}
+void AudioVqeDrcSevenStepGain(int32_t* centre, int32_t gain_q15, int32_t step_q15)
+{
+    dip_half<8, -1>(centre, gain_q15, step_q15);
+}
+void AudioVqeDrcMultGainNineStepGain(int32_t* centre, int32_t gain_q15, int32_t step_q15)
+{
+    dip_half<4, 1>(centre, gain_q15, step_q15);
+}
+void AudioVqeDrcMultGainNineGain(int32_t* centre, int32_t gain_q15, int32_t step_q15)
+{
+    dip_half<4, -1>(centre, gain_q15, step_q15);
+}
+void AudioVqeDrcMultGainPreventClippingProcessFivePointGain(int32_t* centre, int32_t gain_q15, int32_t step_q15)
+{
+    *centre = dipped(*centre, gain_q15);
+    dip_half<2, 1>(centre, gain_q15, step_q15);
+}
+
+void AudioVqeDrcMultGainPreventcClippingProcessSeventeenPoint(int32_t* frame, int32_t length)
+{
+    remove_overshoots<8>(frame, length);
+}
+void AudioVqeDrcMultGainPreventClippingProcessNinePoint(int32_t* frame, int32_t length)
+{
+    remove_overshoots<4>(frame, length);
+}
+void AudioVqeDrcMultGainPreventClippingProcessFivePoint(int32_t* frame, int32_t length)
+{
+    remove_overshoots<2>(frame, length);
+}
+
+void AudioVqeDrcMultGainPreventcClippingProcess(const VqeDrcChannel* channel, int32_t* frame, int32_t* out, int32_t*)
+{
+    const int32_t length = channel->frameLength;
+    const auto [low, high] = std::minmax_element(frame, frame + length);
+    if (*low < fix::kMin16 || *high > fix::kMax16) {
+        AudioVqeDrcMultGainPreventcClippingProcessSeventeenPoint(frame, length);
+        AudioVqeDrcMultGainPreventClippingProcessNinePoint(frame, length);
+        AudioVqeDrcMultGainPreventClippingProcessFivePoint(frame, length);
+    }
+    std::copy_n(frame, length, out);
 }
 
 }  // extern "C"

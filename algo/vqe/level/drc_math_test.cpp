@@ -1,0 +1,48 @@
+#include "algo/vqe/level/drc_math.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdlib>
+
+namespace {
+
+TEST(DrcMath, DividesToAGivenFormat)
+{
+    const struct {
+        int32_t a, d, q, result;
+    } cases[] = {
+        {10, 20, 20, 524288},      {1, 3, 15, 10922},         {-5, 20, 15, -8192},
+        {32768, 65536, 15, 16383}, {32768, 32768, 15, 32767}, {0, 7, 15, 0},
+    };
+    for (const auto& test : cases) {
+        EXPECT_EQ(AudioVqeVoiceDrcLDivideQ2(test.a, test.d, test.q), test.result) << test.a << " / " << test.d;
+        EXPECT_NEAR(AudioVqeVoiceDrcLDivideQ2Vc(test.a, test.d, test.q), test.result, 1);
+    }
+    AudioVqeVoiceDrcLDivideQ2(5, 0, 15);  // has no meaning, but an end
+}
+
+TEST(DrcMath, ExponentialStaysAHairAboveTenToTheX)
+{
+    EXPECT_EQ(AudioVqeVoiceDrcLExp10i(0), 32888);
+    EXPECT_EQ(AudioVqeVoiceDrcLExp10i(8192), 58310);
+    EXPECT_EQ(AudioVqeVoiceDrcLExp10i(16384), 103728);
+    EXPECT_EQ(AudioVqeVoiceDrcLExp10i(49152), 1037280);
+    EXPECT_EQ(AudioVqeVoiceDrcLExp10i(157286), 2069520000);
+    for (const int32_t x : {157811, 157826, 157827}) {
+        EXPECT_EQ(AudioVqeVoiceDrcLExp10i(x), 0x7fffffff) << x;
+    }
+}
+
+TEST(DrcMath, LogarithmIsExactForPowersOfTwo)
+{
+    EXPECT_EQ(AudioVqeDrcLog2(1), 0);
+    EXPECT_EQ(AudioVqeDrcLog2(32768), 491520);
+    EXPECT_EQ(AudioVqeDrcLog2(10), 108853);
+    EXPECT_EQ(AudioVqeDrcLog2(1000), 326556);
+    EXPECT_EQ(AudioVqeDrcLog2(2147483647), 1015806);
+    EXPECT_EQ(AudioVqeDrcLog2(0), 0);
+    EXPECT_EQ(AudioVqeDrcLog2(-5), 0);
+}
+
+}  // namespace

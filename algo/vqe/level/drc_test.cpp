@@ -1,0 +1,105 @@
+#include "algo/vqe/level/drc.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace {
+
+constexpr int kFrame = 160;
+constexpr int16_t kKnees[6] = {0, -160, -320, -480, -640, -800};
+
+VqeDrcParams one_to_one()
+{
+    VqeDrcParams params = {0, 100, 10, 20, 100, {}, {}, {}, -960, -960, {}};
+    std::copy_n(kKnees, 6, params.inputKnees);
+    std::copy_n(kKnees, 6, params.outputLevels);
+    return params;
+}
+
+struct Drc {
+    explicit Drc(const VqeDrcParams& wanted) : params(wanted)
+    {
+        EXPECT_EQ(AudioVqeDrcInit(state(), 16000, 1, kFrame), 0);
+        EXPECT_EQ(AudioVqeDrcSetParams(state(), &params), 0);
+    }
+
+    VqeDrcState* state() { return reinterpret_cast<VqeDrcState*>(memory.data()); }
+
+    std::vector<int32_t> apply(const std::vector<int32_t>& in)
+    {
+        std::copy(in.begin(), in.end(), frame);
+        int32_t* frames[] = {frame};
+        EXPECT_EQ(AudioVqeVoiceDrcApply(state(), frames, scratch), 0);
+        return std::vector<int32_t>(frame, frame + kFrame);
+    }
+
+    // The amplitude of a square wave after it has settled.
+    int settle(int32_t level)
+    {
+        std::vector<int32_t> in(kFrame), out;
+        for (int i = 0; i < kFrame; ++i) {
+            in[i] = i % 2 == 0 ? level : -level;
+        }
+        for (int i = 0; i < 300; ++i) {
+            out = apply(in);
+        }
+        return *std::max_element(out.begin(), out.end());
+    }
+
+    alignas(8) VqeDrcParams params;
+    alignas(8) int32_t frame[kFrame];
+    alignas(8) int32_t scratch[3 * kFrame + 18];
+    std::vector<uint64_t> memory = std::vector<uint64_t>(32);
+};
+
+TEST(Drc, PullsASingleOvershootBelowFullScale)
+{
+    std::vector<int32_t> in(kFrame);
+    in[80] = 40000;
+    std::vector<int32_t> out = Drc(one_to_one()).apply(in);
+    EXPECT_NEAR(out[80], 32760, 1);
+    out[80] = 0;
+    EXPECT_EQ(out, std::vector<int32_t>(kFrame));
+}
+
+TEST(Drc, FollowsItsCurve)
+{
+    // Half the range above -20 dB, a quarter of a dB more for each dB below -50.
+    VqeDrcParams params = one_to_one();
+    params.outputLevels[0] = -160;
+    params.outputLevels[1] = -240;
+    params.lowestOutput = -1000;
+    const auto out_db = [&params](double in_db) {
+        return 20 * std::log10(Drc(params).settle(std::lrint(32768 * std::pow(10, in_db / 20))) / 32768.0);
+    };
+    EXPECT_NEAR(out_db(-4), -12, 0.3);
+    EXPECT_NEAR(out_db(-30), -30, 0.3);
+    EXPECT_NEAR(out_db(-55), -56.25, 0.5);
+}
+
+TEST(Drc, EqualKneesKeepTheGain)
+{
+    VqeDrcParams params = one_to_one();
+    params.lowestInput = params.inputKnees[5];
+    EXPECT_NEAR(Drc(params).settle(33), 10, 1) << "10 dB below, as the lowest point says, but not muted";
+}
+
+TEST(Drc, ChecksItsParametersInOrder)
+{
+    Drc drc(one_to_one());
+    const auto result = [&drc](auto change) {
+        drc.params = one_to_one();
+        change(drc.params);
+        return AudioVqeDrcSetParams(drc.state(), &drc.params);
+    };
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.preGainQuarterDb = -41; }), -16);
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.gainRise = 9; }), -20);
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.outputLevels[1] = 1; }), -21);
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.inputKnees[5] = -600; }), -22);
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.lowestInput = 1; }), -23);
+}
+
+}  // namespace
