@@ -126,13 +126,17 @@ inline int32_t log2_q25(int32_t x)
 
 // ---- Exponentials ----
 
-// 2^x in Q29 for the fraction of x in Q25; the whole part is the caller's shift.
-inline int32_t exp2_fraction_q29(int32_t x_q25)
+// 2^x for the fraction of x in Q25; the whole part is the caller's shift.
+inline int64_t exp2_fraction_q60(int32_t x_q25)
 {
     const int32_t from_middle = ((x_q25 & 0xFFFFF) << 6) - (1 << 25);
     constexpr int32_t kHalfLn2Q31 = 744261115;
     const int32_t correction_q30 = (1 << 30) + mul_round_q31(from_middle, kHalfLn2Q31);
-    return mul_round_q31(G_AUDIO_COMMON_POW2_TAB[(x_q25 >> 20) & 31], correction_q30);
+    return int64_t{G_AUDIO_COMMON_POW2_TAB[(x_q25 >> 20) & 31]} * correction_q30;
+}
+inline int32_t exp2_fraction_q29(int32_t x_q25)
+{
+    return round_high32(2 * exp2_fraction_q60(x_q25));
 }
 
 }  // namespace fix
