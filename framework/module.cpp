@@ -1,52 +1,45 @@
-// The module descriptors. For now the operations copy each stream through.
+// What the host finds by name: a descriptor and an operation table for each direction.
 #include "talkwell/module.h"
 
-#include <cerrno>
-#include <cstring>
+#include "framework/device_route.h"
+#include "framework/frame_path.h"
+#include "framework/handle.h"
+#include "framework/parameters.h"
+#include "framework/stream.h"
 
 namespace {
 
-constexpr uint32_t kHostBufferMs = 20;
-constexpr size_t kUplinkChannels = 4;
+constexpr voip_module_ops_t kUplinkOps = {
+    .create = voip_algo_uplink_create,
+    .release = voip_algo_uplink_release,
+    .set_config = voip_algo_uplink_set_config,
+    .slots_3_4 = {},
+    .set_device = voip_algo_set_device,
+    .slot_6 = nullptr,
+    .setParameter = voip_setParameter,
+    .getParameter = voip_getParameter,
+    .process = voip_algo_uplink_process,
+    .process_again = voip_algo_uplink_process,
+    .slots_11_12 = {},
+    .register_para_callback = voip_register_para_callback,
+    .slots_14_15 = {},
+};
 
-int live_handle;
-
-int32_t create(void** handle)
-{
-    if (handle == nullptr) {
-        return -EINVAL;
-    }
-    *handle = &live_handle;
-    return 0;
-}
-
-int32_t release(void*) { return 0; }
-int32_t set_config(void*, const voip_stream_format_t*, uint32_t, uint32_t) { return 0; }
-int32_t set_device(void*, uint32_t, uint32_t) { return 0; }
-int set_parameter(void*, const char*) { return 0; }
-char* get_parameter(void*, const char*) { return nullptr; }
-int register_para_callback(voip_para_callback_t) { return 0; }
-
-int32_t copy_uplink(void*, const voip_stream_format_t* format, void** in, void** out)
-{
-    std::memcpy(out[0], in[0], format->sample_rate * kHostBufferMs / 1000 * kUplinkChannels * sizeof(int16_t));
-    return 0;
-}
-
-int32_t copy_downlink(void*, const voip_stream_format_t* format, void** in, void** out)
-{
-    std::memcpy(out[0], in[0], format->sample_rate * kHostBufferMs / 1000 * sizeof(int16_t));
-    return 0;
-}
-
-constexpr voip_module_ops_t make_ops(decltype(voip_module_ops_t::process) process)
-{
-    return {create, release,       set_config,    {},      set_device, nullptr, set_parameter,
-            get_parameter, process, process, {}, register_para_callback, {}};
-}
-
-constexpr voip_module_ops_t kUplinkOps = make_ops(copy_uplink);
-constexpr voip_module_ops_t kDownlinkOps = make_ops(copy_downlink);
+constexpr voip_module_ops_t kDownlinkOps = {
+    .create = voip_algo_downlink_create,
+    .release = voip_algo_downlink_release,
+    .set_config = voip_algo_downlink_set_config,
+    .slots_3_4 = {},
+    .set_device = voip_algo_set_device,
+    .slot_6 = nullptr,
+    .setParameter = voip_setParameter,
+    .getParameter = voip_getParameter,
+    .process = voip_algo_downlink_process,
+    .process_again = voip_algo_downlink_process,
+    .slots_11_12 = {},
+    .register_para_callback = voip_register_para_callback,
+    .slots_14_15 = {},
+};
 
 }  // namespace
 

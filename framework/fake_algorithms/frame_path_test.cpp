@@ -1,0 +1,188 @@
+#include <cerrno>
+
+#include "framework/device_route.h"
+#include "framework/fake_algorithms/fake_algorithms.h"
+#include "framework/test_call.h"
+
+namespace {
+
+constexpr uint32_t kHandsfree = 0x2;
+
+NvValues layout(int mics, int references, int frame_ms, int rate_khz)
+{
+    return {{0, mics}, {1, 1}, {2, references}, {3, 1}, {4, 1}, {5, frame_ms}, {6, rate_khz}};
+}
+
+class FramePath : public TestCall {
+protected:
+    FramePath() { fake = {}; }
+
+    void start(const std::map<int, NvValues>& sets, uint32_t rate)
+    {
+        write_sets(sets);
+        ASSERT_EQ(tx.create(&uplink), 0);
+        configure(rate);
+    }
+
+    void configure(uint32_t rate)
+    {
+        const voip_stream_format_t format = format_of(rate);
+        ASSERT_EQ(tx.set_config(uplink, &format, 0, kHandsfree), 0);
+    }
+
+    // Everything that was said and heard since the last call of this function has to be the same, `delay` samples
+    // later.
+    void talk_and_compare(uint32_t rate, int calls, size_t delay)
+    {
+        std::vector<int16_t> said, heard;
+        for (int i = 0; i < calls; ++i) {
+            const std::vector<int16_t> out = talk(rate);
+            const std::vector<int16_t> in = first_mic_everywhere();
+            said.insert(said.end(), in.begin(), in.end());
+            heard.insert(heard.end(), out.begin(), out.end());
+        }
+        const auto shift = static_cast<ptrdiff_t>(delay * 4);
+        EXPECT_TRUE(std::equal(heard.begin() + shift, heard.end(), said.begin()));
+    }
+
+    algo_handle_t& handle() { return *at(uplink); }
+};
+
+// The set for a covered microphone has more channels and longer frames. Both frames of the buffer in which the
+// fault shows still need the old blocks.
+TEST_F(FramePath, ANewSetWaitsForTheEndOfTheBuffer)
+{
+    NvValues misc = misc_values({kHandsfree});
+    misc[3] = 1;  // microphone check on
+    start({{0, misc}, {4, layout(1, 1, 10, 16)}, {12, layout(6, 2, 16, 16)}}, 16000);
+    talk_and_compare(16000, 2, 0);
+
+    std::vector<size_t> blocks;
+    fake.on_apply = [&](VqeFrameStats& stats) {
+        stats.micBlocked = 1;
+        blocks.push_back(handle().algo_buf_bytes);
+    };
+    talk_and_compare(16000, 1, 0);
+    EXPECT_EQ(blocks, std::vector<size_t>(2, blocks.at(0)));
+    EXPECT_EQ(handle().nvid, 12);
+    EXPECT_EQ(fake.layout.msPerFrame, 16);
+    talk_and_compare(16000, 12, 256 - 64);  // 20 ms are no whole number of frames any more
+}
+
+TEST_F(FramePath, AStreamMayGetShorterWhileTheAdaptorWorks)
+{
+    const NvValues misc = misc_values({kHandsfree});
+    start({{0, misc}, {4, layout(2, 1, 16, 16)}}, 48000);
+    for (int i = 0; i < 6; ++i) {
+        talk(48000);
+    }
+    EXPECT_NE(handle().adaptor[kUplink], nullptr);
+    configure(16000);
+    talk_and_compare(16000, 10, 256 - 64);
+
+    // Buffers of 16 ms fit again, and of a rate that nobody announced.
+    for (const uint32_t rate : {12800u, 48000u, 8000u, 16000u}) {
+        talk(rate);
+    }
+}
+
+TEST_F(FramePath, TheHostHearsItselfWhileNoSetFits)
+{
+    NvValues misc = misc_values({kHandsfree});
+    start({{0, misc}, {4, layout(2, 1, 10, 16)}}, 48000);
+    talk(48000);
+
+    // A new rate, and the set for it can't be used: the old byte counts must not be.
+    fake.init_result = -19;
+    configure(16000);
+    talk_and_compare(16000, 3, 0);
+    EXPECT_EQ(handle().state, kStateNvRead);
+
+    hang_up(uplink, kUplink);
+    misc[0] = 6;  // dB
+    start({{0, misc}}, 16000);
+    const std::vector<int16_t> out = talk(16000);
+    EXPECT_EQ(out[1], static_cast<int16_t>(mics[1] * 1.9952623149688795));
+}
+
+TEST_F(FramePath, TriesToGetReadyOnceIn512Calls)
+{
+    start({{0, misc_values({kHandsfree})}}, 16000);
+    phone.clear_log();
+    for (int i = 0; i < 1025; ++i) {
+        talk(16000);
+    }
+    int tries = 0;
+    for (const auto& line : phone.log()) {
+        tries += line.text.find("is not SET_PARAM when do a process") != std::string::npos;
+    }
+    EXPECT_EQ(tries, 3);
+}
+
+TEST_F(FramePath, AFailingFrameLeavesAsItCame)
+{
+    start({{0, misc_values({kHandsfree})}, {4, {}}}, 16000);
+    fake.apply_result = -110;
+    EXPECT_EQ(talk(16000), mics);
+    EXPECT_TRUE(phone.logged("[UL NORMAL] uplink_process_with_dynamic_info error: -110"));
+    EXPECT_EQ(handle().process_count[kUplink], 0u);
+}
+
+TEST_F(FramePath, PassesByOnRequest)
+{
+    phone.set_property("voip.algo.debug", "0x10000");
+    start({{0, misc_values({kHandsfree})}, {4, {}}}, 16000);
+    talk_and_compare(16000, 2, 0);
+    EXPECT_EQ(fake.applies, 0);
+    EXPECT_EQ(handle().bypass[kUplink].bits, kBypassDebug);
+}
+
+TEST_F(FramePath, RefusesBuffersThatItCantUse)
+{
+    start({{0, misc_values({kHandsfree})}, {4, {}}}, 16000);
+    ASSERT_EQ(rx.create(&downlink), 0);
+    voip_stream_format_t format = format_of(16000);
+    ASSERT_EQ(rx.set_config(downlink, &format, 0, kHandsfree), 0);
+
+    std::vector<int16_t> samples(960 * 4);
+    void* full[] = {samples.data(), samples.data()};
+    void* half[] = {samples.data(), nullptr};
+    void* none[] = {nullptr, nullptr};
+    EXPECT_EQ(tx.process(nullptr, &format, full, full), -1);
+    EXPECT_EQ(rx.process(nullptr, &format, full, full), -1);
+    for (const auto& [module, handle] : {std::pair{&tx, uplink}, std::pair{&rx, downlink}}) {
+        EXPECT_EQ(module->process(handle, nullptr, full, full), -EINVAL);
+        EXPECT_EQ(module->process(handle, &format, nullptr, full), -EINVAL);
+        EXPECT_EQ(module->process(handle, &format, full, nullptr), -EINVAL);
+        EXPECT_EQ(module->process(handle, &format, none, full), -EINVAL);
+        EXPECT_EQ(module->process(handle, &format, full, none), -EINVAL);
+    }
+    EXPECT_EQ(tx.process(uplink, &format, half, full), -EINVAL);
+    format.ref_sample_rate = 48000;
+    EXPECT_EQ(tx.process(uplink, &format, full, full), -EINVAL);
+
+    // The loudspeaker's buffer has to hold what comes in.
+    format.sample_rate = 48000;
+    EXPECT_EQ(rx.process(downlink, &format, full, full), -EINVAL);
+    format.out_sample_rate = 0;  // not stated
+    EXPECT_EQ(rx.process(downlink, &format, full, full), 0);
+    EXPECT_EQ(at(downlink)->statis.lost_frames[kDownlink], 320u * 2 + 960u);
+}
+
+TEST_F(FramePath, MusicInTheDownlinkSelectsItsSet)
+{
+    NvValues misc = misc_values({kHandsfree});
+    misc[2] = kAlgoRate48k;
+    write_sets({{0, misc}, {22, {}}, {58, {}}});
+    ASSERT_EQ(rx.create(&downlink), 0);
+    const voip_stream_format_t format = format_of(48000);
+    ASSERT_EQ(rx.set_config(downlink, &format, 0, kHandsfree), 0);
+    fake.on_apply = [](VqeFrameStats& stats) { stats.dlMusic = 1; };
+    std::vector<int16_t> in(960), out(960);
+    void* streams[] = {in.data(), out.data()};
+    EXPECT_EQ(rx.process(downlink, &format, streams, streams + 1), 0);
+    EXPECT_EQ(at(downlink)->nvid, 58);
+    EXPECT_TRUE(phone.logged("[DL-MUSIC] detected"));
+}
+
+}  // namespace

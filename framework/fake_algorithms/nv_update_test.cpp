@@ -1,0 +1,179 @@
+#include <cerrno>
+
+#include "framework/device_route.h"
+#include "framework/fake_algorithms/fake_algorithms.h"
+#include "framework/test_call.h"
+
+namespace {
+
+const std::vector<uint32_t> kDevices = {0x1, 0x2, 0x3, 0x4, 0x8, 0x20, 0x40, 0x4000000, 0x80, 0x80000100};
+
+class NvUpdate : public TestCall {
+protected:
+    NvUpdate() { fake = {}; }
+
+    void start(const std::map<int, NvValues>& sets, uint32_t device = 0x2, uint32_t rate = 16000)
+    {
+        write_sets(sets);
+        ASSERT_EQ(tx.create(&uplink), 0);
+        const voip_stream_format_t format = format_of(rate);
+        ASSERT_EQ(tx.set_config(uplink, &format, 0, device), 0);
+    }
+
+    algo_handle_t& handle() { return *at(uplink); }
+};
+
+TEST_F(NvUpdate, DeviceSceneAndHeadsetChooseTheSet)
+{
+    std::map<int, NvValues> sets = {{0, misc_values(kDevices)}};
+    for (int id = 1; id < 194; ++id) {
+        sets[id] = {};
+    }
+    start(sets);
+
+    const struct {
+        uint32_t device;
+        int32_t scene;
+        uint8_t bt_nrec, hac;
+        int32_t nvid;
+    } cases[] = {
+        {0x1, 0, 0, 0, 1},  {0x2, 0, 0, 0, 4},   {0x3, 0, 0, 0, 9},   {0x4, 0, 0, 0, 2},
+        {0x8, 0, 0, 0, 3},  {0x20, 0, 0, 0, 6},  {0x40, 0, 0, 0, 7},  {0x4000000, 0, 0, 0, 5},
+        {0x40, 0, 1, 0, 8}, {0x777, 0, 0, 0, 6}, {0x777, 0, 1, 0, 8}, {0x1, 0, 0, 1, 18},
+        {0x1, 1, 0, 1, 18}, {0x1, 2, 0, 1, 193}, {0x2, 1, 0, 0, 94},  {0x2, 2, 0, 0, 179},
+    };
+    for (const auto& c : cases) {
+        g_resident_info.scene = c.scene;
+        g_resident_info.bt_nrec = c.bt_nrec;
+        g_resident_info.hac = c.hac;
+        handle().device = 0;  // every set_device is a change
+        EXPECT_EQ(tx.set_device(uplink, 0, c.device), 0);
+        EXPECT_EQ(handle().nvid, c.nvid) << std::hex << c.device << " in scene " << c.scene;
+        EXPECT_EQ(handle().state, kStateReady);
+        EXPECT_EQ(handle().ctx.fixedPath, c.device == 0x1 ? 1u : 0u);
+    }
+    EXPECT_TRUE(voip_algo_is_device_supported(0x100)) << "listed as an input device";
+
+    const int updates = fake.params;
+    EXPECT_EQ(tx.set_device(uplink, 0, 0x2), 0);
+    EXPECT_EQ(fake.params, updates);
+    EXPECT_TRUE(phone.logged("set the same device: 0x2-0x0"));
+}
+
+TEST_F(NvUpdate, MusicChoosesAmongTheSetsFor48k)
+{
+    NvValues misc = misc_values(kDevices);
+    misc[2] = kAlgoRate48k;
+    start({{0, misc}, {22, {}}, {40, {}}}, 0x2, 48000);
+    EXPECT_EQ(handle().nvid, 22);
+    EXPECT_EQ(fake.music_modes, 1);
+
+    handle().frame_stats.ulMusic = 1;
+    EXPECT_EQ(update_nv_params(&handle(), false, false), 0);
+    EXPECT_EQ(handle().nvid, 40);
+    handle().frame_stats.dlMusic = 1;  // set 76 is missing, its voice variant serves
+    EXPECT_EQ(update_nv_params(&handle(), false, false), 0);
+    EXPECT_EQ(handle().nvid, 22);
+    EXPECT_TRUE(phone.logged("get nv for md nvid(76) failed. Try the non-md nvid(22)"));
+
+    // In a set of the fixed-point chain the mode's bytes mean something else.
+    const int modes = fake.music_modes;
+    handle().device = 0x1;
+    write_sets({});
+    handle().frame_stats = {};
+    update_nv_params(&handle(), true, true);
+    EXPECT_EQ(fake.music_modes, modes);
+}
+
+TEST_F(NvUpdate, AMissingSetOfAnotherSceneFallsBack)
+{
+    start({{0, misc_values(kDevices)}, {4, {}}});
+    g_resident_info.scene = 1;
+    EXPECT_EQ(update_nv_params(&handle(), true, false), 0);
+    EXPECT_EQ(handle().nvid, 4);
+    EXPECT_TRUE(phone.logged("nvid(94) failed. Try the default scene nvid(4)"));
+}
+
+TEST_F(NvUpdate, AShortSetLeavesNothingOfTheLastOne)
+{
+    start({{0, misc_values(kDevices)}, {1, {{511, 7}}}, {4, {}}}, 0x1);
+    const auto* params = static_cast<const uint8_t*>(handle().nv_params);
+    EXPECT_EQ(params[1022], 7);
+    EXPECT_EQ(tx.set_device(uplink, 0, 0x2), 0);
+    EXPECT_EQ(params[1022], 0);
+}
+
+TEST_F(NvUpdate, WhatCantBeUsedSwitchesToBypass)
+{
+    const NvValues seven_mics = {{0, 7}, {1, 1}, {2, 1}, {3, 1}, {4, 1}, {5, 10}, {6, 16}};
+    const NvValues long_frame = {{0, 2}, {1, 1}, {2, 1}, {3, 1}, {4, 1}, {5, 41}, {6, 16}};
+    const NvValues no_rate = {{0, 2}, {1, 1}, {2, 1}, {3, 1}, {4, 1}, {5, 10}, {6, 0}};
+    start({{0, misc_values(kDevices)}, {4, {}}, {9, seven_mics}, {2, long_frame}, {3, no_rate}});
+
+    const struct {
+        uint32_t device;
+        int32_t state;
+        const char* text;
+    } cases[] = {
+        {0x3, kStateNvRead, "channels[0](7) > max_channels[0](6)"},
+        {0x4, kStateNvRead, "invalid msPerFrame: 41"},
+        {0x8, kStateNvRead, "invalid rate: 0"},
+        {0x40, kStateReady, "nvid(7) is not in the xml"},
+        {0x80, kStateReady, "get an invalid nvid by device: 0x80"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(tx.set_device(uplink, 0, 0x2), 0);
+        EXPECT_EQ(handle().state, kStateReady);
+        EXPECT_EQ(handle().bypass[kUplink].bits, 0u);
+        EXPECT_EQ(tx.set_device(uplink, 0, c.device), 0);
+        EXPECT_EQ(handle().state, c.state) << c.text;
+        EXPECT_EQ(handle().bypass[kUplink].bits, kBypassError);
+        EXPECT_EQ(handle().bypass[kDownlink].bits, kBypassError);
+        EXPECT_TRUE(phone.logged(c.text)) << c.text;
+    }
+}
+
+TEST_F(NvUpdate, ARefusalOfTheAlgorithmsIsAFailureWhateverItsSign)
+{
+    start({{0, misc_values(kDevices)}, {4, {}}});
+    for (const int32_t code : {-19, 4}) {
+        for (int32_t* result : {&fake.init_result, &fake.param_result}) {
+            *result = code;
+            EXPECT_EQ(update_nv_params(&handle(), true, true), code < 0 ? code : -EINVAL);
+            EXPECT_EQ(handle().state, kStateNvRead);
+            EXPECT_EQ(handle().nvid, -1);
+            *result = 0;
+            EXPECT_EQ(update_nv_params(&handle(), false, false), 0);
+            EXPECT_EQ(handle().state, kStateReady);
+        }
+    }
+}
+
+// New parameters alone don't change the frame that the algorithms work with.
+TEST_F(NvUpdate, AnotherLayoutNeedsAnotherInit)
+{
+    start({{0, misc_values(kDevices)},
+           {4, {}},
+           {94, {}},
+           {179, {{0, 3}, {1, 1}, {2, 2}, {3, 1}, {4, 1}, {5, 16}, {6, 16}}}});
+    const int inits = fake.inits;
+    g_resident_info.scene = 1;
+    EXPECT_EQ(update_nv_params(&handle(), false, false), 0);
+    EXPECT_EQ(fake.inits, inits);
+    g_resident_info.scene = 2;
+    EXPECT_EQ(update_nv_params(&handle(), false, false), 0);
+    EXPECT_EQ(fake.inits, inits + 1);
+    EXPECT_EQ(handle().algo_config.frame_lap, 256u);
+}
+
+TEST(Scenes, MapSetsBothWays)
+{
+    const struct {
+        int32_t nvid, from, to, expected;
+    } cases[] = {{18, 0, 1, 18}, {5, 0, 2, 180}, {180, 2, 0, 5}, {200, 0, 1, 200}, {4, 0, 3, 4}, {4, 0, -1, 4}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(get_nvid_by_scene(c.nvid, c.from, c.to), c.expected) << c.nvid;
+    }
+}
+
+}  // namespace
