@@ -1,32 +1,575 @@
-// Passes the sound until the gain control stands.
 #include "algo/vqe/level/agc.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <functional>
+
+#include "algo/common/lanes.h"
+#include "algo/common/maths.h"
+
+namespace {
+
+constexpr uint32_t kGuardWord = 0x5a5a5a5a;
+constexpr int kBins = 256;
+constexpr float kFullScale = 32768.0f;
+constexpr float kSilenceDb = -100.0f;
+
+bool misaligned(const void* pointer, uintptr_t to)
+{
+    return reinterpret_cast<uintptr_t>(pointer) % to != 0;
+}
+
+bool bad_count(int32_t channels)
+{
+    return channels < 1 || channels > 8;
+}
+
+float db_to_gain(float db)
+{
+    return AudioVqeVoicePowFloat(10.0f, db / 20.0f);
+}
+
+// The frame's level, measured on the half of the samples, positive or negative,
+// that is the louder one.
+void measure_level(VqeAgcChannel& channel, const float* samples)
+{
+    float sums[2] = {};
+    float peaks[2] = {};
+    int counts[2] = {};
+    for (int i = 0; i < channel.frameLength; ++i) {
+        const int half = samples[i] < 0.0f ? 1 : 0;
+        const float size = std::abs(samples[i]);
+        sums[half] += size;
+        peaks[half] = std::max(peaks[half], size);
+        ++counts[half];
+    }
+    const auto mean = [&](int half) {
+        return counts[half] == 0 ? 0.0f : sums[half] / static_cast<float>(counts[half]);
+    };
+    const float mean_db = AudioVqeVoiceAgcAvgLevelDb(std::max(mean(0), mean(1)));
+    const float peak_db = AudioVqeVoiceAgcMaxLevelDb(std::max(peaks[0], peaks[1]));
+    AudioVqeVoiceAgcChange(&channel, mean_db - channel.meanHalfDb, peak_db - channel.peakDb, peak_db);
+    channel.meanHalfDb = mean_db;
+}
+
+// 256 magnitudes become 108 sub-bands: single bins, then pairs, then fours.
+void to_sub_bands(const float* magnitudes, float* bands)
+{
+    constexpr int kWidths[4] = {1, 2, 4, 4};
+    int bin = 0;
+    for (int zone = 0; zone < 4; ++zone) {
+        for (int band = 0; band < AGC_SUBBAND_NUM_IN_ZONE[zone]; ++band) {
+            float sum = 0.0f;
+            for (int i = 0; i < kWidths[zone]; ++i) {
+                sum += magnitudes[bin++];
+            }
+            *bands++ = sum / static_cast<float>(kWidths[zone]);
+        }
+    }
+}
+
+// Follows the smoothed magnitudes; slowly where they look like noise.
+void average(VqeAgcChannel& channel, const float* bands, const float* smoothed)
+{
+    const float total = AudioVqeAgcGetSumFloat(bands, kAgcSubBands);
+    float steadiness = 1.0f;
+    if (total > 0.0f) {
+        const float change = AudioVqeAgcGetSumFloat(channel.average, kAgcSubBands) / total - 1.0f;
+        steadiness = std::clamp(1.0f / (1.0f + change * change), 0.7f, 1.0f);
+    }
+    channel.smoothCorrection = 0.7f * channel.smoothCorrection + 0.3f * steadiness;
+    const float slowest = 0.96f * channel.smoothCorrection;
+    for (int b = 0; b < kAgcSubBands; ++b) {
+        const float noise = channel.noise[b];
+        const float distance = channel.previousMagnitude[b] - noise;
+        const float kept = slowest * (noise * noise / (noise * noise + distance * distance));
+        const float now = kept * channel.average[b] + (1.0f - kept) * smoothed[b];
+        channel.average[b] = now > 0.0f ? now : 0.0005f;
+        channel.previousMagnitude[b] = smoothed[b];
+    }
+}
+
+// The noise floor is the minimum of twelve windows of ten frames.
+void track_minimum(VqeAgcChannel& channel)
+{
+    constexpr int kWindowFrames = 10;
+    constexpr int kWindows = 12;
+    for (int b = 0; b < kAgcSubBands; ++b) {
+        channel.windowMinimum[b] =
+            channel.windowFrame == 0 ? channel.average[b] : std::min(channel.windowMinimum[b], channel.average[b]);
+    }
+    if (++channel.windowFrame < kWindowFrames) {
+        return;
+    }
+    channel.windowFrame = 0;
+    for (int b = 0; b < kAgcSubBands; ++b) {
+        float* const history = channel.minimumHistory[b];
+        history[channel.windowColumn] = channel.windowMinimum[b];
+        channel.noiseFloor[b] = std::max(*std::min_element(history, history + kWindows), 0.001f);
+    }
+    channel.windowColumn = static_cast<uint16_t>((channel.windowColumn + 1) % kWindows);
+}
+
+void estimate_noise(VqeAgcChannel& channel, const float* smoothed, float power)
+{
+    constexpr int kSpeechBands = 21;
+    const float* const floor = channel.noiseFloor;
+    const float margin = 0.2f * AudioVqeAgcGetMeanFloat(floor, kAgcSubBands);
+    bool speech[kAgcSubBands];
+    int count = 0;
+    for (int b = 0; b < kAgcSubBands; ++b) {
+        speech[b] = channel.average[b] > 2.0f * floor[b] && channel.average[b] > floor[b] + margin;
+        count += speech[b] ? 1 : 0;
+    }
+    channel.speechFrame = count >= kSpeechBands ? 1 : 0;
+    if (channel.speechFrame == 1) {
+        const float floors = AudioVqeAgcGetSumFloat(floor, kAgcSubBands);
+        const float ratio = floors > 0.0f ? AudioVqeAgcGetSumFloat(channel.noise, kAgcSubBands) / floors : 0.0f;
+        channel.noiseBias = 0.7f * channel.noiseBias + 0.3f * ratio;
+    }
+    float noise_power = 0.0f;
+    for (int b = 0; b < kAgcSubBands; ++b) {
+        channel.noise[b] = std::max(speech[b] ? channel.noiseBias * floor[b] : smoothed[b], 0.0005f);
+        noise_power += channel.noise[b] * channel.noise[b];
+    }
+    channel.snrDb = std::max(0.0f, AudioVqeAgcNoisePowerTranslate(power) - AudioVqeAgcNoisePowerTranslate(noise_power));
+}
+
+// The third largest of the last 20 peaks: a single bang is no speech.
+float loud_peak(const VqeAgcChannel& channel)
+{
+    float largest[3] = {kSilenceDb, kSilenceDb, kSilenceDb};
+    for (const float peak : channel.peakHistoryDb) {
+        if (peak > largest[2]) {
+            largest[2] = peak;
+            std::sort(std::begin(largest), std::end(largest), std::greater<>());
+        }
+    }
+    return largest[2];
+}
+
+void track_speech(VqeAgcChannel& channel)
+{
+    float* const history = channel.peakHistoryDb;
+    std::copy(history + 1, history + 20, history);
+    history[19] = channel.peakDb;
+    float level = loud_peak(channel);
+    if (channel.modeFlag == 0 || channel.levelMode == 0) {
+        level += channel.gainDb;
+    }
+    const float before = channel.speechLevelDb == 0.0f ? channel.peakDb : channel.speechLevelDb;
+    channel.speechLevelDb = level < before ? 0.7f * before + 0.3f * level : level;
+    if (channel.speechLevelDb > channel.targetDb && channel.peakDb + channel.gainDb <= channel.targetDb) {
+        channel.speechLevelDb = channel.targetDb;
+    }
+
+    const float threshold = channel.speechThresholdDb;
+    const bool speech = channel.speechFrame == 1 && channel.speechLevelDb >= threshold &&
+                        (channel.ignorePeak != 0 || channel.peakDb >= threshold);
+    uint8_t* const decisions = channel.speechHistory;
+    decisions[0] = decisions[1];
+    decisions[1] = decisions[2];
+    decisions[2] = speech ? 1 : 0;
+    channel.speechActive = decisions[0] | decisions[1] | decisions[2];
+    if (channel.speechActive == 0 && channel.snrDb < 2.0f) {
+        channel.backgroundDb = 0.95f * channel.backgroundDb + 0.050000012f * (channel.peakDb + channel.gainDb);
+    }
+}
+
+// spectrum: 256 complex values.
+void analyse(VqeAgcChannel& channel, const float* spectrum)
+{
+    alignas(16) float magnitudes[kBins];
+    FloatX4 powers = {};
+    for (int k = 0; k < kBins; k += 4) {
+        const ComplexX4 x = load_complex4(spectrum + 2 * k);
+        const FloatX4 power = x.re * x.re + x.im * x.im;
+        powers += power;
+        store4(magnitudes + k, root4(power));
+    }
+    constexpr float kKernel[4] = {0.3f, 0.4f, 0.3f, 0.0f};
+    float bands[kAgcSubBands];
+    float smoothed[kAgcSubBands];
+    to_sub_bands(magnitudes, bands);
+    AudioVqeAgcSlideSmooth(bands, smoothed, kAgcSubBands, kKernel);
+    average(channel, bands, smoothed);
+    track_minimum(channel);
+    estimate_noise(channel, smoothed, sum_lanes(powers));
+    track_speech(channel);
+}
+
+void find_gain(VqeAgcChannel& channel)
+{
+    const float level = channel.speechLevelDb;
+    const float target = channel.targetDb;
+    const float step = channel.gainStepDb;
+    if (channel.speechActive != 0) {
+        channel.slowLevelDb = channel.slowLevelCoef * level + (1.0f - channel.slowLevelCoef) * channel.slowLevelDb;
+    }
+    float extra = 0.0f;
+    if (level <= channel.lowLevelDb && channel.slowLevelDb <= channel.lowLevelDb) {
+        extra = std::min(static_cast<float>(channel.extraGainQuarterDb) * 0.25f, channel.lowLevelDb - level);
+    }
+    channel.extraGainDb = channel.extraGainCoef * extra + (1.0f - channel.extraGainCoef) * channel.extraGainDb;
+
+    float& gain = channel.gainDb;
+    if (level >= target - 0.5f) {
+        if (level > 15.0f) {
+            gain = gain - level + 15.0f;
+        } else if (level > target + 3.0f) {
+            gain -= 5.0f * step;
+        } else if (level > target + 2.0f) {
+            gain -= 3.0f * step;
+        } else if (gain > 0.0f && channel.snrDb < 3.0f && level > target) {
+            gain -= step;
+        }
+    }
+    gain = std::min(gain, channel.maxGainDb);
+    gain = std::max(gain, static_cast<float>(channel.minGainQuarterDb) * 0.25f);
+}
+
+// Without speech the last frame's gain stays for this one.
+void apply_gain(VqeAgcChannel& channel, float* samples)
+{
+    float gain_db = channel.gainDb + channel.extraGainDb;
+    if (channel.speechLevelDb + gain_db > channel.targetDb) {
+        gain_db = channel.targetDb - channel.speechLevelDb;
+    }
+    const float gain = db_to_gain(gain_db);
+    const float from = channel.previousGain;
+    const float change = channel.speechActive != 0 ? gain - from : 0.0f;
+    const auto length = static_cast<float>(channel.frameLength);
+    for (int i = 0; i < channel.frameLength; ++i) {
+        samples[i] *= from + change * static_cast<float>(i) / length;
+    }
+    channel.previousGain = gain;
+}
+
+void process(VqeAgcChannel& channel, float* samples, const float* spectrum, int fft_length)
+{
+    channel.fftLength = static_cast<int16_t>(fft_length);
+    measure_level(channel, samples);
+    if (fft_length == 512) {
+        analyse(channel, spectrum);
+    } else {
+        // Every second float of a longer spectrum, read as if it were a short one.
+        float halved[2 * kBins];
+        for (int i = 0; i < 2 * kBins; ++i) {
+            halved[i] = spectrum[2 * i];
+        }
+        analyse(channel, halved);
+    }
+    find_gain(channel);
+    apply_gain(channel, samples);
+}
+
+}  // namespace
 
 extern "C" {
 
+constinit const std::array<int16_t, 4> AGC_SUBBAND_FREQ_POINT = {48, 80, 128, 256};
+constinit const std::array<int16_t, 4> AGC_SUBBAND_NUM_IN_ZONE = {48, 16, 12, 32};
+
 int32_t AudioVqeAgcGetSize(int32_t channels, uint32_t* size)
 {
+    if (bad_count(channels)) {
+        return -1;
+    }
+    if (size == nullptr) {
+        return -2;
+    }
+    if (misaligned(size, 4)) {
+        return -3;
+    }
     *size = static_cast<uint32_t>(channels * sizeof(VqeAgcChannel) + sizeof(VqeAgcState));
     return 0;
 }
 
-int32_t AudioVqeAgcInit(VqeAgcState* state, int32_t, int32_t, int32_t channels)
+int32_t AudioVqeAgcInitCheck(const VqeAgcState* state, int32_t rate, int32_t channels)
 {
+    if (state == nullptr) {
+        return -4;
+    }
+    if (misaligned(state, 8)) {
+        return -5;
+    }
+    if (rate != 16000 && rate != 48000) {
+        return -7;
+    }
+    return bad_count(channels) ? -8 : 0;
+}
+
+void AudioVqeAgcInitSetParams(VqeAgcChannel* channel)
+{
+    channel->guard1 = channel->guard2 = channel->guard3 = kGuardWord;
+    channel->guard4 = channel->guard5 = channel->guard6 = kGuardWord;
+    channel->bins = kBins;
+    channel->subBands = kAgcSubBands;
+    channel->backgroundDb = -40.0f;
+    channel->previousGain = 1.0f;
+    channel->noiseBias = 1.0f;
+    std::fill_n(channel->average, kAgcSubBands, 0.01f);
+    std::fill_n(channel->noise, kAgcSubBands, 0.01f);
+    std::fill_n(channel->minimumHistory[0], kAgcSubBands * 12, 1.0f);
+}
+
+int32_t AudioVqeAgcInit(VqeAgcState* state, int32_t rate, int32_t frame_length, int32_t channels)
+{
+    if (const int32_t error = AudioVqeAgcInitCheck(state, rate, channels); error != 0) {
+        return error;
+    }
     *state = {};
-    auto* channel = reinterpret_cast<VqeAgcChannel*>(state + 1);
+    state->channelCount = static_cast<int16_t>(channels);
+    auto* const records = reinterpret_cast<VqeAgcChannel*>(state + 1);
     for (int i = 0; i < channels; ++i) {
-        state->channels[i] = channel + i;
-        channel[i] = {};
+        state->channels[i] = &records[i];
+        std::memset(static_cast<void*>(&records[i]), 0, sizeof(records[i]));
+        records[i].rate = static_cast<uint16_t>(rate);
+        records[i].frameLength = static_cast<int16_t>(frame_length);
+        AudioVqeAgcInitSetParams(&records[i]);
     }
     return 0;
 }
 
-int32_t AudioVqeAgcSetParams(VqeAgcState*, const VqeAgcParams*, int32_t)
+int32_t AudioVqeAgcSetParamsCheckNull(const VqeAgcState* state, const VqeAgcParams* params)
 {
+    if (state == nullptr) {
+        return -29;
+    }
+    if (misaligned(state, 8)) {
+        return -30;
+    }
+    if (params == nullptr) {
+        return -31;
+    }
+    return misaligned(params, 8) ? -32 : 0;
+}
+
+int32_t AudioVqeAgcCheckParamsParts(const VqeAgcParams* params)
+{
+    if (params->targetQuarterDb < -120 || params->targetQuarterDb > 120) {
+        return -33;
+    }
+    if (params->speechThresholdDb > -20) {
+        return -34;
+    }
+    if (params->maxGainQuarterDb > 240) {
+        return -35;
+    }
+    if (params->minGainQuarterDb < -120 || params->minGainQuarterDb > 0) {
+        return -36;
+    }
+    if (params->gainStepCentiDb < 1 || params->gainStepCentiDb > 10) {
+        return -37;
+    }
+    return params->lowLevelDb < -80 || params->lowLevelDb > 0 ? -38 : 0;
+}
+
+int32_t AudioVqeAgcCheckParams(const VqeAgcParams* params)
+{
+    if (const int32_t error = AudioVqeAgcCheckParamsParts(params); error != 0) {
+        return error;
+    }
+    const struct {
+        bool bad;
+        int32_t code;
+    } rules[] = {
+        {params->reserved8 > 1, -40},    {params->reserved9 < 0, -41},  {params->reserved12 > 0, -42},
+        {params->reserved13 > 0, -43},   {params->snrMode > 2, -44},    {params->snrAmountA > 16, -45},
+        {params->snrAmountB > 48, -46},  {params->reserved17 < 0, -47}, {params->slowLevelQ10 < 0, -49},
+        {params->extraGainQ10 < 0, -50}, {params->ignorePeak > 1, -51},
+    };
+    for (const auto& rule : rules) {
+        if (rule.bad) {
+            return rule.code;
+        }
+    }
     return 0;
 }
-int32_t AudioVqeVoiceAgcApply(VqeAgcState*, VqeFreqData*, int32_t, float*)
+
+void AudioVqeAgcSetParamsValue(VqeAgcChannel* channel, const VqeAgcParams* params)
 {
+    channel->targetDb = static_cast<float>(params->targetQuarterDb) * 0.25f;
+    channel->speechThresholdDb = params->speechThresholdDb;
+    channel->maxGainQuarterDb = params->maxGainQuarterDb;
+    channel->minGainQuarterDb = params->minGainQuarterDb;
+    channel->gainStepDb = static_cast<float>(params->gainStepCentiDb) * 0.01f;
+    channel->lowLevelDb = params->lowLevelDb;
+    channel->extraGainQuarterDb = params->extraGainQuarterDb;
+    channel->slowLevelCoef = static_cast<float>(params->slowLevelQ10) / 1024.0f;
+    channel->extraGainCoef = static_cast<float>(params->extraGainQ10) / 1024.0f;
+    channel->ignorePeak = params->ignorePeak;
+    channel->levelMode = params->levelMode;
+}
+
+void AudioVqeAgcSetParamsImproveSnr(VqeAgcChannel* channel, const VqeAgcParams* params)
+{
+    constexpr float kMostFirstGainDb = 20.0f;
+    channel->snrImprovementDb = static_cast<float>(3 * params->snrMode);
+    channel->maxGainDb = static_cast<float>(params->maxGainQuarterDb) * 0.25f;
+    channel->gainDb = std::min(channel->maxGainDb, kMostFirstGainDb);
+    channel->extraGainDb = 0.0f;
+    channel->slowLevelDb = 0.0f;
+}
+
+int32_t AudioVqeAgcSetParams(VqeAgcState* state, const VqeAgcParams* params, int32_t mode_flag)
+{
+    if (const int32_t error = AudioVqeAgcSetParamsCheckNull(state, params); error != 0) {
+        return error;
+    }
+    if (bad_count(state->channelCount)) {
+        return -52;
+    }
+    if (const int32_t error = AudioVqeAgcCheckParams(params); error != 0) {
+        return error;
+    }
+    for (int i = 0; i < state->channelCount; ++i) {
+        VqeAgcChannel* const channel = state->channels[i];
+        if (channel == nullptr) {
+            return -9;
+        }
+        if (misaligned(channel, 8)) {
+            return -10;
+        }
+        AudioVqeAgcSetParamsValue(channel, params);
+        AudioVqeAgcSetParamsImproveSnr(channel, params);
+        channel->modeFlag = static_cast<uint8_t>(mode_flag);
+    }
     return 0;
+}
+
+int32_t AudioVqeVoiceAgcApplyCheck(const VqeAgcState* state, const VqeFreqData* data, int32_t fft_length,
+                                   const float* scratch)
+{
+    if (state == nullptr) {
+        return -11;
+    }
+    if (misaligned(state, 8)) {
+        return -12;
+    }
+    if (data == nullptr) {
+        return -13;
+    }
+    if (misaligned(data, 8)) {
+        return -14;
+    }
+    if (fft_length != 512 && fft_length != 1024) {
+        return -16;
+    }
+    if (scratch == nullptr) {
+        return -17;
+    }
+    return misaligned(scratch, 8) ? -18 : 0;
+}
+
+int32_t AudioVqeVoiceAgcApplyCheckNull(const VqeAgcChannel* channel)
+{
+    if (channel == nullptr) {
+        return -21;
+    }
+    return misaligned(channel, 8) ? -20 : 0;
+}
+
+void AudioVqeAgcApplySetParams(VqeAgcChannel* channel, int32_t fft_length, const VqeFreqData*)
+{
+    channel->fftLength = static_cast<int16_t>(fft_length);
+}
+
+int32_t AudioVqeAgcCheckMem(const VqeAgcChannel* channel)
+{
+    const bool intact = channel->guard1 == kGuardWord && channel->guard2 == kGuardWord &&
+                        channel->guard3 == kGuardWord && channel->guard4 == kGuardWord &&
+                        channel->guard5 == kGuardWord && channel->guard6 == kGuardWord;
+    return intact ? 0 : -22;
+}
+
+int32_t AudioVqeVoiceAgcApply(VqeAgcState* state, VqeFreqData* data, int32_t fft_length, float* scratch)
+{
+    if (const int32_t error = AudioVqeVoiceAgcApplyCheck(state, data, fft_length, scratch); error != 0) {
+        return error;
+    }
+    if (bad_count(state->channelCount)) {
+        return -15;
+    }
+    int32_t result = 0;
+    for (int i = 0; i < state->channelCount; ++i) {
+        VqeAgcChannel* const channel = state->channels[i];
+        if (const int32_t error = AudioVqeVoiceAgcApplyCheckNull(channel); error != 0) {
+            return error;
+        }
+        if (const int32_t error = AudioVqeAgcCheckMem(channel); error != 0) {
+            return error;
+        }
+        process(*channel, data->entries[kTimeFrames + i][0], data->entries[kSetA + i][0], fft_length);
+        result = AudioVqeAgcCheckMem(channel);
+    }
+    return result;
+}
+
+int32_t AudioVqeAgcGetSumInt16(const int16_t* values, int32_t count)
+{
+    uint32_t sum = 0;
+    for (int32_t i = 0; i < count; ++i) {
+        sum += static_cast<uint32_t>(values[i]);
+    }
+    return static_cast<int32_t>(sum);
+}
+
+float AudioVqeAgcGetSumFloat(const float* values, int32_t count)
+{
+    FloatX4 sums = {};
+    for (int32_t i = 0; i < count; i += 4) {
+        sums += load4(values + i);
+    }
+    return sum_lanes(sums);
+}
+
+float AudioVqeAgcGetMeanFloat(const float* values, int32_t count)
+{
+    return count <= 0 ? 0.0f : AudioVqeAgcGetSumFloat(values, count) / static_cast<float>(count);
+}
+
+void AudioVqeAgcSlideSmooth(const float* src, float* dst, int32_t count, const float* kernel)
+{
+    const int32_t last = count - 1;
+    dst[0] = src[0];
+    for (int32_t i = 1; i < last - 1; ++i) {
+        dst[i] = kernel[0] * src[i - 1] + kernel[1] * src[i] + kernel[2] * src[i + 1] + kernel[3] * src[i + 2];
+    }
+    dst[last - 1] = kernel[0] * src[last - 2] + kernel[1] * src[last - 1] + kernel[2] * src[last];
+    dst[last] = src[last];
+}
+
+float AudioVqeVoiceAgcMaxLevelDb(float amplitude)
+{
+    return amplitude > 0.0f ? 20.0f * AudioVqeVoiceLog10Float(amplitude / kFullScale) : kSilenceDb;
+}
+
+float AudioVqeVoiceAgcAvgLevelDb(float amplitude)
+{
+    return AudioVqeVoiceAgcMaxLevelDb(amplitude);
+}
+
+// A peak may not rise faster than the mean allows.
+void AudioVqeVoiceAgcChange(VqeAgcChannel* channel, float mean_change_db, float peak_change_db, float peak_db)
+{
+    if (mean_change_db > 0.0f && peak_change_db > 15.0f * mean_change_db) {
+        peak_db = channel->peakDb + 15.0f * mean_change_db;
+    } else if (mean_change_db <= 0.0f && peak_change_db > 1.0f) {
+        peak_db = channel->peakDb + peak_change_db / 2.0f;
+    }
+    channel->peakDb = peak_db;
+}
+
+float AudioVqeAgcNoisePowerTranslate(float power)
+{
+    return power > 0.0f ? 10.0f * AudioVqeVoiceLog10Float(power) : kSilenceDb;
+}
+
+void AudioVqeAgcGetXcorrCoe(VqeAgcChannel* channel)
+{
+    channel->correlation *= 0.8f;
 }
 
 }  // extern "C"

@@ -82,7 +82,7 @@ struct VqeAgcChannel {
     uint16_t windowColumn;
     float noiseBias;
     float smoothCorrection;
-    float confidence;
+    float snrImprovementDb;
     float correlation;
     uint32_t guard3;
     float average[kAgcSubBands];

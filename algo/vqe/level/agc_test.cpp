@@ -1,0 +1,131 @@
+#include "algo/vqe/level/agc.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <numbers>
+#include <vector>
+
+#include "algo/common/maths.h"
+
+namespace {
+
+constexpr int kFrame = 256;
+constexpr int kFft = 1024;
+
+// Up to 6 dB, towards peaks of -6 dB.
+VqeAgcParams gentle()
+{
+    VqeAgcParams params{};
+    params.targetQuarterDb = -24;
+    params.speechThresholdDb = -50;
+    params.maxGainQuarterDb = 24;
+    params.minGainQuarterDb = -24;
+    params.gainStepCentiDb = 5;
+    params.lowLevelDb = -60;
+    params.slowLevelQ10 = params.extraGainQ10 = 102;
+    return params;
+}
+
+struct Agc {
+    Agc() : memory((sizeof(VqeAgcState) + sizeof(VqeAgcChannel)) / 8), samples(kFrame), spectrum(kFft + 2)
+    {
+        EXPECT_EQ(AudioVqeAgcInit(state(), 16000, kFrame, 1), 0);
+        params = gentle();
+        EXPECT_EQ(AudioVqeAgcSetParams(state(), &params, 0), 0);
+        AudioVqeVoiceFloatFftInitFloat32(kFft, &fft, tables.data());
+        data.entries[kTimeFrames][0] = samples.data();
+        data.entries[kSetA][0] = spectrum.data();
+    }
+
+    VqeAgcState* state() { return reinterpret_cast<VqeAgcState*>(memory.data()); }
+    const VqeAgcChannel& channel() { return *state()->channels[0]; }
+
+    // One frame of a tone; returns the gain at its end in dB.
+    double apply(double peak_db)
+    {
+        const double amplitude = 32768 * std::pow(10, peak_db / 20);
+        std::fill(spectrum.begin(), spectrum.end(), 0.0f);
+        for (int i = 0; i < kFrame; ++i) {
+            samples[i] = static_cast<float>(amplitude * std::sin(2 * std::numbers::pi * 12.25 * i / kFrame));
+            for (int repeat = 0; repeat < 4; ++repeat) {
+                spectrum[repeat * kFrame + i] = samples[i] * std::sin(3.14159f * (repeat * kFrame + i) / kFft);
+            }
+        }
+        AudioVqeVoiceFloatFftR2cFloat32Neon(spectrum.data(), spectrum.data(), &fft, nullptr);
+        const float before = samples[kFrame - 1];
+        std::vector<float> scratch(4096);
+        EXPECT_EQ(AudioVqeVoiceAgcApply(state(), &data, kFft, scratch.data()), 0);
+        return 20 * std::log10(samples[kFrame - 1] / before);
+    }
+
+    std::vector<uint64_t> memory;
+    std::vector<float> samples;
+    std::vector<float> spectrum;
+    std::vector<uint64_t> tables = std::vector<uint64_t>(1024);
+    AudioVqeVoiceFloatFftCfg fft;
+    VqeFreqData data{};
+    alignas(8) VqeAgcParams params;
+};
+
+TEST(Agc, RaisesQuietSpeechButNotAboveItsTarget)
+{
+    for (const auto& [peak_db, gain_db] : {std::pair{-40.0, 6.0}, {-20.0, 6.0}, {-15.0, 3.0}, {-12.0, 0.0}}) {
+        Agc agc;
+        double gain = 0;
+        for (int frame = 0; frame < 60; ++frame) {
+            gain = agc.apply(peak_db);
+        }
+        EXPECT_NEAR(gain, gain_db, 0.5) << peak_db;
+        EXPECT_EQ(agc.channel().speechActive, 1);
+    }
+}
+
+TEST(Agc, OneBangAmongQuietFramesIsNoSpeech)
+{
+    Agc agc;
+    for (int frame = 0; frame < 40; ++frame) {
+        agc.apply(-40);
+    }
+    const float level = agc.channel().speechLevelDb;
+    agc.apply(-3);
+    agc.apply(-40);
+    EXPECT_NEAR(agc.channel().speechLevelDb, level, 0.1);
+}
+
+TEST(Agc, SilenceHasALevel)
+{
+    Agc agc;
+    for (int frame = 0; frame < 30; ++frame) {
+        std::fill(agc.samples.begin(), agc.samples.end(), 0.0f);
+        std::fill(agc.spectrum.begin(), agc.spectrum.end(), 0.0f);
+        std::vector<float> scratch(4096);
+        ASSERT_EQ(AudioVqeVoiceAgcApply(agc.state(), &agc.data, kFft, scratch.data()), 0);
+    }
+    EXPECT_EQ(agc.channel().meanHalfDb, -100);
+    EXPECT_EQ(agc.channel().peakDb, -100);
+    EXPECT_EQ(agc.channel().snrDb, 0);
+    EXPECT_TRUE(std::isfinite(agc.channel().gainDb));
+}
+
+TEST(Agc, ChecksParametersBeforeItStoresThem)
+{
+    Agc agc;
+    const auto result = [&agc](auto change) {
+        agc.params = gentle();
+        change(agc.params);
+        return AudioVqeAgcSetParams(agc.state(), &agc.params, 0);
+    };
+    EXPECT_EQ(result([](VqeAgcParams& p) { p.targetQuarterDb = 121; }), -33);
+    EXPECT_EQ(result([](VqeAgcParams& p) { p.gainStepCentiDb = 11; }), -37);
+    EXPECT_EQ(result([](VqeAgcParams& p) { p.ignorePeak = 2; }), -51);
+    agc.params = {};
+    EXPECT_EQ(AudioVqeAgcSetParams(agc.state(), &agc.params, 0), -34);
+    EXPECT_EQ(agc.channel().targetDb, -6);
+    agc.state()->channelCount = 9;
+    EXPECT_EQ(result([](VqeAgcParams&) {}), -52);
+}
+
+}  // namespace
