@@ -4,12 +4,14 @@
 //   forward   N complex points -> part the spectra of even and odd samples
 //   inverse   join them again  -> N complex points
 //
-// The complex transform takes values apart in fours (decimation in frequency):
+// The complex transform takes values apart in fours (decimation in frequency). The
+// early stages run over long blocks in memory, the last ones over short blocks in
+// registers:
 //
-//   N = 64     64 * 16 point blocks                last blocks of 16
-//   N = 128    128, 32                             last blocks of 8
-//   N = 256    256, 64                             last blocks of 16
-//   N = 512    512, 128, 32                        last blocks of 8
+//   N = 64     64               then blocks of 16
+//   N = 128    128, 32          then blocks of 8
+//   N = 256    256, 64          then blocks of 16
+//   N = 512    512, 128, 32     then blocks of 8
 //
 // Every size has its fixed shifts, log2(n) in all, so the exponent never depends
 // on the sound. They also keep every value of the complex transform below
