@@ -2,6 +2,7 @@
 // over bins, and a dense layer (its elements are the weights).
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -57,6 +58,20 @@ void scalars(benchmark::State& state)
 }
 BENCHMARK(scalars<approx::log10>)->Name("log10 in a loop");
 BENCHMARK(scalars<approx::sin>)->Name("sin in a loop");
+
+// Builds its tables anew in each call.
+void packed_fft(benchmark::State& state)
+{
+    const std::vector<float> x = spectrum(0.01f);
+    std::vector<float> y(kBins + 2);
+    for (auto _ : state) {
+        std::copy(x.begin(), x.end(), y.begin());
+        AudioVqeVoiceCommonFFTFloatQ0(kBins, y.data(), y.data(), nullptr);
+        benchmark::ClobberMemory();
+    }
+    state.SetItemsProcessed(state.iterations() * kBins);
+}
+BENCHMARK(packed_fft)->Name("packed FFT of 512 samples");
 
 void dense_layer(benchmark::State& state)
 {
