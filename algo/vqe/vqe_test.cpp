@@ -211,6 +211,37 @@ TEST(VqeApply, ScalesTheOutputAndHoldsItAtFullScale)
     EXPECT_EQ(amplitude(run(up, input, 1, kFrame, true), 1024), 32768);
 }
 
+TEST(VqeApply, LevelStagesWorkTogether)
+{
+    constexpr size_t kFrame = 256;
+    Direction up = Direction::uplink();
+    ASSERT_EQ(up.init_up(shaping_blob().set<uint16_t>(0, kUpDpga | kUpDrc | kUpEq | kUpLimiter)), 0);
+    for (const int slot : {0, 1, 10}) {
+        up.frame(slot, kFrame);
+    }
+    EXPECT_NEAR(amplitude(run(up, tone(1000, 1000, 16000, 64 * kFrame), 1, kFrame, true), 60 * kFrame), 1263, 6);
+}
+
+TEST(VqeApply, ComfortNoiseAndAgcRunOnFullBand)
+{
+    for (const int32_t rate : {16000, 48000}) {
+        const size_t frame = static_cast<size_t>(rate) / 1000 * 16;
+        Direction up = Direction::uplink();
+        Direction down = Direction::downlink();
+        ASSERT_EQ(up.init_up(shaping_blob(rate)), 0);
+        ASSERT_EQ(down.init_down(shaping_blob(rate)), 0);
+        for (const int slot : {0, 1, 10}) {
+            up.frame(slot, frame);
+            down.frame(slot, frame);
+        }
+        // Quiet speech gains the pre-gain's 3 dB, the AGC's 6 dB and loses the ceiling's 1 dB.
+        const std::vector<int16_t> input = tone(1000, 500, rate, 64 * frame);
+        EXPECT_NEAR(20 * std::log10(amplitude(run(up, input, 1, frame, true), 60 * frame) / 500.0), 8, 1) << rate;
+        EXPECT_NEAR(20 * std::log10(amplitude(run(down, input, 0, frame, false), 60 * frame) / 500.0), 5, 1) << rate;
+        EXPECT_LT(up.stats.agcLevel[1], -20);
+    }
+}
+
 TEST(VqeApply, ChecksWhatItIsGiven)
 {
     Direction up = Direction::uplink();

@@ -64,6 +64,7 @@ uint32_t run_call(const Blob& blob, bool up)
 
 TEST(WholeCall, GivesTheSameBitsEverywhere)
 {
+    constexpr uint16_t kLevels = kUpDpga | kUpEq | kUpAgc | kUpDrc | kUpLimiter;
     const struct {
         const char* name;
         Blob blob;
@@ -73,6 +74,8 @@ TEST(WholeCall, GivesTheSameBitsEverywhere)
         {"plain, 16 ms", plain_blob(), 2339284187, 1195585675},
         {"plain, 10 ms", plain_blob(16000, 10), 89313034, 1947681124},
         {"plain, 48 kHz", plain_blob(48000), 2800463771, 729963272},
+        {"levels, 16 kHz", shaping_blob().set(0, kLevels), 2284533510, 2845183705},
+        {"levels, 48 kHz", shaping_blob(48000).set(0, kLevels), 2177194898, 1795339645},
     };
     for (const auto& call : calls) {
         EXPECT_EQ(run_call(call.blob, true), call.up) << call.name;
