@@ -142,6 +142,29 @@ TEST_F(Diagnostics, FullBudgetWritesOverFromTheStart)
     EXPECT_EQ(recorded.at("5_voip_cta_ui_0x0.bin").substr(20), "0123456789bbbbbb");
 }
 
+// The second direction is created while the first one is being recorded.
+TEST_F(Diagnostics, RunningRecordingsAreNoEarlierOnes)
+{
+    init(1 << kDumpHostUplinkIn);
+    open_nca_dump_files_direct(&handle, true);
+    dump(kDumpHostUplinkIn, "abc");
+    g_uplink_handle = &handle;
+    for (const char* threshold : {"0x100000001", "1"}) {
+        phone.set_property("voip.dump.threshold", threshold);
+        algo_handle_t downlink = {};
+        downlink.debug_mask = 1 << kDumpHostDownlinkIn;
+        dump_init(&downlink);
+        char sound[] = "too much";
+        const byte_buffer_t buffer = {sizeof(sound), sound};
+        dump_data(&downlink, &buffer, sizeof(sound), kDumpHostDownlinkIn);
+        dump_deinit(&downlink);
+    }
+    g_uplink_handle = nullptr;
+    close_dump_files(&handle);
+    EXPECT_EQ(files().size(), 1u);
+    EXPECT_EQ(files().begin()->second, "abc");
+}
+
 TEST_F(Diagnostics, TunerFileIsOneLine)
 {
     VqeVersion version = {};

@@ -75,6 +75,26 @@ struct Listing {
     int count = 0;
 };
 
+// Whether the other direction is writing this recording. It is neither old nor in the way then.
+bool is_in_use(const char* path)
+{
+    struct stat status = {};
+    if (phone_stat(path, &status) != 0) {
+        return false;
+    }
+    for (const algo_handle_t* handle : {g_uplink_handle, g_handle1}) {
+        for (uint32_t point = 0; handle != nullptr && point < kDumpPoints; ++point) {
+            struct stat open = {};
+            FILE* file = handle->dump.fps[point];
+            if (file != nullptr && fstat(fileno(file), &open) == 0 && open.st_dev == status.st_dev &&
+                open.st_ino == status.st_ino) {
+                return true;
+            }
+        }
+    }
+    return false;
+}
+
 bool build_path(char (&path)[kPathBytes], const char* name)
 {
     if (sprintf_s(path, sizeof(path), "%s/%s", kFolder, name) < 0) {
@@ -88,7 +108,7 @@ void remove_earlier_files(const Listing& files)
 {
     for (const dirent* file : files.all()) {
         char path[kPathBytes];
-        if (build_path(path, file->d_name)) {
+        if (build_path(path, file->d_name) && !is_in_use(path)) {
             phone_remove(path);
         }
     }
@@ -105,9 +125,14 @@ void count_earlier_files(dump_state_t& dump, const Listing& files)
         return;
     }
     for (const dirent* file : files.all()) {
-        dump_hist_t& entry = dump.hist_name_bytes[dump.hist_num++];
+        dump_hist_t& entry = dump.hist_name_bytes[dump.hist_num];
         struct stat status = {};
-        if (!build_path(entry.path, file->d_name)) {
+        const bool has_path = build_path(entry.path, file->d_name);
+        if (has_path && is_in_use(entry.path)) {
+            continue;
+        }
+        ++dump.hist_num;
+        if (!has_path) {
             continue;
         }
         if (phone_stat(entry.path, &status) != 0) {
