@@ -7,6 +7,7 @@
 #include <cstring>
 #include <mutex>
 
+#include "platform/host/monitor_hooks.h"
 #include "platform/host/phone_hooks.h"
 
 namespace {
@@ -96,6 +97,7 @@ std::vector<std::vector<uint8_t>> dsp_messages()
 void clear_records()
 {
     clear_last_event();
+    clear_monitor_calls();
     Messages& messages = the_messages();
     const std::lock_guard guard(messages.lock);
     messages.taken.clear();

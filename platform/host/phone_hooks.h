@@ -40,10 +40,12 @@ struct LogLine {
 };
 
 // Sees every log line, whatever its level, one at a time; null removes it, and
-// after that it isn't running any more. Lines go to standard
-// error from this level up (begins as the environment variable
-// TALKWELL_LOG_LEVEL: debug, info, warn, error or off; warn when it isn't set).
+// after that it isn't running any more.
 PHONE_API void set_log_hook(std::function<void(const LogLine&)> hook);
+
+// Lines go to standard error from this level up. Begins as the environment
+// variable TALKWELL_LOG_LEVEL: debug, info, warn, error or off; warn when it
+// isn't set.
 PHONE_API void set_log_level(int lowest);
 
 struct Event {
@@ -64,7 +66,8 @@ PHONE_API void clear_last_event();
 // The 216-byte messages that the audio DSP got since the last clear.
 PHONE_API std::vector<std::vector<uint8_t>> dsp_messages();
 
-// Forgets the messages and the last event; files stay.
+// Forgets the messages, the last event and the voice-quality monitor's calls;
+// files stay.
 PHONE_API void clear_records();
 
 }  // namespace phone

@@ -7,6 +7,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <thread>
 
 #include "platform/host/test_phone.h"
 
@@ -163,6 +164,31 @@ TEST(Dsp, KeepsItsMessages)
     EXPECT_EQ(phone::dsp_messages().size(), 2u);
     phone::clear_records();
     EXPECT_TRUE(phone::dsp_messages().empty());
+}
+
+TEST(Phone, ServesManyThreads)
+{
+    TestPhone phone;
+    phone.add_dsp();
+    constexpr int kThreads = 4, kTimes = 50;
+    std::vector<std::thread> threads;
+    for (int t = 0; t < kThreads; ++t)
+        threads.emplace_back([t] {
+            const std::vector<uint8_t> message(216, static_cast<uint8_t>(t));
+            for (int i = 0; i < kTimes; ++i) {
+                const int device = phone_open("/dev/hifi_misc", O_RDWR);
+                send_to_dsp(device, message.data(), 216);
+                close(device);
+                phone_log(kPhoneLogInfo, kPhoneLogDomain, "thread", "%{public}d", t);
+                phone::monitor_called("dmd reset");
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(phone::dsp_messages().size(), size_t{kThreads * kTimes});
+    EXPECT_EQ(phone.read(phone::kDspMessageFile).size(), size_t{kThreads * kTimes * 216});
+    EXPECT_EQ(phone.log().size(), size_t{kThreads * kTimes});
+    EXPECT_EQ(phone::monitor_count("dmd reset"), kThreads * kTimes);
 }
 
 }  // namespace

@@ -20,6 +20,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/host/monitor_hooks.h"
 #include "platform/host/phone_hooks.h"
 
 namespace phone {
@@ -83,16 +84,23 @@ struct TestPhone {
     void add_dsp() const { write("/dev/hifi_misc", ""); }
 
     // Makes a library that lies beside libphone.so appear under a path on the
-    // phone. A link: a copy would be a second library with state of its own.
-    void link_library(const std::string& on_phone) const
+    // phone, by default that of the path's file name. A link: a copy would be a
+    // second library with state of its own.
+    void link_library(const std::string& on_phone, const std::string& library = "") const
     {
         const std::filesystem::path link = path(on_phone);
+        const std::filesystem::path file = library.empty() ? link.filename() : std::filesystem::path(library);
         std::filesystem::create_directories(link.parent_path());
-        std::filesystem::create_symlink(std::filesystem::absolute(library_folder()) / link.filename(), link);
+        std::filesystem::create_symlink(std::filesystem::absolute(library_folder()) / file, link);
     }
 
-    // The voice-quality monitor (platform/host/monitor_hooks.h).
-    void add_monitor() const { link_library("/vendor/lib64/soundfx/libaudio_vqm_arm.so"); }
+    // The voice-quality monitor, as monitor_hooks.h describes it. Another library
+    // in its place has none of the entry points.
+    void add_monitor(const std::string& library = "") const
+    {
+        reset_monitor();
+        link_library("/vendor/lib64/soundfx/libaudio_vqm_arm.so", library);
+    }
 
     std::vector<LogLine> log() const
     {
