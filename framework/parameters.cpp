@@ -57,12 +57,19 @@ int reselect_nv(bool reinit, bool force)
     return g_handle == nullptr ? 0 : update_nv_params(g_handle, reinit, force);
 }
 
+// The first create of a call reads the configuration anew, maybe right now.
+bool algo_enabled()
+{
+    const std::lock_guard lock(g_voip_lock);
+    return g_ap_algo_enable;
+}
+
 int set_bypass(const char* value)
 {
+    const std::lock_guard lock(g_voip_lock);
     if (ignore_app_bypass()) {
         return 0;
     }
-    const std::lock_guard lock(g_voip_lock);
     LOG_INFO(kMiscTag, "value: %{public}s", value);
     set_voip_uplink_bypass_to_ap(equal(value, "open"));
     return 0;
@@ -283,7 +290,7 @@ int voip_set_parameters(const char* path, const char* name, const char* key, con
         LOG_ERROR(kMiscTag, "path(%{public}s), name(%{public}s) or value(%{public}s) is null.", path, name, value);
         return -EINVAL;
     }
-    if (g_ap_algo_enable) {
+    if (algo_enabled()) {
         for (const auto& setting : kSettings) {
             if (equal(name, setting.name) && (setting.key == nullptr || equal(key, setting.key))) {
                 return setting.set(value);
@@ -306,6 +313,7 @@ char* voip_get_parameters(const char*, const char* name, const char* key)
     if (!equal(name, "ALGO") || !equal(key, "RATE")) {
         return nullptr;
     }
+    const std::lock_guard lock(g_voip_lock);
     if (!g_ap_algo_enable) {
         LOG_INFO(kMiscTag, "get algo rate '16000'");
         return strdup("16000");
