@@ -20,6 +20,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/host/ai_client_hooks.h"
 #include "platform/host/monitor_hooks.h"
 #include "platform/host/phone_hooks.h"
 
@@ -100,6 +101,16 @@ struct TestPhone {
     {
         reset_monitor();
         link_library("/vendor/lib64/soundfx/libaudio_vqm_arm.so", library);
+    }
+
+    // The NPU, as ai_client_hooks.h describes it, and the device through which its
+    // users ask for memory bandwidth. Another library in the client's place has none
+    // of the entry points.
+    void add_npu(const std::string& library = "") const
+    {
+        reset_npu();
+        link_library("/vendor/lib64/libai_client.so", library);
+        write("/dev/memory_throughput", "");
     }
 
     std::vector<LogLine> log() const
