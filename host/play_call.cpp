@@ -27,11 +27,13 @@ constexpr char kUsage[] =
     "  --device CODE   output device, for example 0x1 handset, 0x2 loudspeaker (default 0x2)\n"
     "  --root FOLDER   the phone's files (settings, parameter sets)\n"
     "  --library FILE  libtalkwell.so\n"
-    "  --out FOLDER    where the WAV files go (default .)\n";
+    "  --out FOLDER    where the WAV files go (default .)\n"
+    "  --brief         write nothing, print only the level that is sent, in dB\n";
 
 struct Options {
     std::string far_end, near_end, library = "libtalkwell.so", out = ".", root;
     uint32_t device = 0x2;
+    bool brief = false;
 };
 
 uint32_t parse_device(const char* text)
@@ -46,11 +48,15 @@ uint32_t parse_device(const char* text)
 
 Options parse_options(int argc, char** argv)
 {
-    static const option kOptions[] = {
-        {"far", required_argument, nullptr, 'f'},     {"near", required_argument, nullptr, 'n'},
-        {"device", required_argument, nullptr, 'd'},  {"root", required_argument, nullptr, 'r'},
-        {"library", required_argument, nullptr, 'l'}, {"out", required_argument, nullptr, 'o'},
-        {"help", no_argument, nullptr, 'h'},          {}};
+    static const option kOptions[] = {{"far", required_argument, nullptr, 'f'},
+                                      {"near", required_argument, nullptr, 'n'},
+                                      {"device", required_argument, nullptr, 'd'},
+                                      {"root", required_argument, nullptr, 'r'},
+                                      {"library", required_argument, nullptr, 'l'},
+                                      {"out", required_argument, nullptr, 'o'},
+                                      {"brief", no_argument, nullptr, 'b'},
+                                      {"help", no_argument, nullptr, 'h'},
+                                      {}};
     Options options;
     for (int choice; (choice = getopt_long(argc, argv, "", kOptions, nullptr)) != -1;) {
         switch (choice) {
@@ -71,6 +77,9 @@ Options parse_options(int argc, char** argv)
                 break;
             case 'o':
                 options.out = optarg;
+                break;
+            case 'b':
+                options.brief = true;
                 break;
             case 'h':
                 std::fputs(kUsage, stdout);
@@ -143,9 +152,13 @@ void play(const Options& options)
         for (size_t i = 0; i < frames; ++i) {
             sent[at + i] = uplink_out[i * kMicrophones];
         }
-        if ((at + frames) % rate == 0) {
+        if (!options.brief && (at + frames) % rate == 0) {
             show_progress(at + frames, length, rate);
         }
+    }
+    if (options.brief) {
+        std::printf("%.1f\n", level_db(sent, 1));
+        return;
     }
     if (isatty(STDOUT_FILENO)) {
         std::puts("");
