@@ -506,9 +506,15 @@ TALKWELL_API decltype(OpenfftR8KernelForwardFloat32) OpenfftR8KernelBackwardFloa
 
 // ==== Float: packed transforms, any power of two up to 2048 ====
 //
-// Table area `ip` and `w` as the transform needs them; set ip[0] = ip[1] = 0 to
-// have the tables built. The quarter turn of the tables is the fast arctangent of
-// 1, 0.7852316, not pi / 4.
+// Lengths count floats, also where a complex value takes two: CommonCdft(n, ...)
+// transforms n / 2 of them. With sign >= 0 the sums run over e^(+2 pi i j k / n). A
+// packed real spectrum is R[0], R[n/2], then R[k], I[k], I being the imaginary part
+// with the other sign than usual.
+//
+// The tables stay in the caller's `ip` (2 words used) and `w` (n / 4 floats for
+// CommonCdft, n / 2 for CommonRdft, 5n / 4 for CommonDdft and CommonDdst, 5n / 8 for
+// CommonDfct and CommonDfst); set ip[0] = ip[1] = 0 to have them built. `t` holds
+// n / 2 + 1 floats. The tables take the fast arctangent of 1, 0.7852316, for pi / 4.
 
 TALKWELL_API void CommonCdft(int32_t n, int32_t sign, float* a, int32_t* ip, float* w);
 TALKWELL_API decltype(CommonCdft) CommonRdft, CommonDdft, CommonDdst, CarCommonCdft, CarCommonRdft, CarCommonDdft,

@@ -141,7 +141,7 @@ void for_bin_pairs(int32_t n, float* a, int32_t nc, const float* c, Combine comb
         const Complex<float> difference = {low[0] - high[0], low[1] + high[1]};
         const Complex<float> turned = combine(difference, half_turn);
         store(low, sum + turned);
-        store(high, {sum.re - turned.re, turned.im - sum.im});
+        store(high, Complex<float>{sum.re - turned.re, turned.im - sum.im});
     }
 }
 
