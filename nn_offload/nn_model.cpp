@@ -303,7 +303,7 @@ bool read_nn_results(NnModel& model)
         else
             log.error(texts.wrong_output_size, size, static_cast<int>(host.size));
         log.error(texts.get_output_failed);
-        return false;
+        break;
     }
     return true;
 }

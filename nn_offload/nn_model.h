@@ -56,7 +56,6 @@ struct NnModelTexts {
     const char* no_infos;
     const char* no_input_buffer;
     const char* no_output_buffer;
-    const char* wrong_input_count;
     const char* no_input_tensor;  // index
     const char* no_input_raw;
     const char* no_input_host;     // index
@@ -145,7 +144,8 @@ bool write_nn_inputs(NnModel& model, const TensorInfo* infos, int32_t first, int
 // The client library's answer; negative is failure.
 int32_t run_nn_model(NnModel& model, bool log_time);
 
-// Copies the results to their host buffers, up to the first that fails.
+// Copies the results to their host buffers. One that can't be read ends the copy;
+// it and those behind it keep the values of the run before. False: no model is loaded.
 bool read_nn_results(NnModel& model);
 
 void swap_nn_states(NnModel& model);

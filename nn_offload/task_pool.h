@@ -25,7 +25,7 @@
 namespace queue_audio {
 
 template <typename Element>
-class BlockingQueue {
+class TALKWELL_API BlockingQueue {
 public:
     explicit BlockingQueue(uint32_t capacity) : capacity_(capacity) {}
 
