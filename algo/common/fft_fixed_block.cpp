@@ -18,7 +18,7 @@ int32_t* shifted_input(int32_t* work, int32_t* in, int32_t shift_left, int32_t n
 // One bit less than the norm: the way back joins two values before it shifts.
 int32_t inverse_norm(const int32_t* spectrum, int32_t n)
 {
-    const bool silent = std::all_of(spectrum, spectrum + n + 2, [](int32_t x) { return x == 0; });
+    const bool silent = std::all_of(spectrum, spectrum + std::max(n + 2, 0), [](int32_t x) { return x == 0; });
     return silent ? 0 : AudioCommonFftNorm(spectrum, n + 2) - 1;
 }
 

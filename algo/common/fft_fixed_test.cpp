@@ -79,6 +79,9 @@ TEST(FixedFft, RefusesSmallerSizesAndCutsLargerOnes)
         EXPECT_THAT(in, ElementsAre(1, 2, 3));
         EXPECT_THAT(out, ElementsAre(4, 5, 6));
     }
+    Words silence(3), untouched(3, 7);  // the search for a loud value must not run on behind a length below 0
+    EXPECT_EQ(AudioCommonIfft(-5, silence.data(), untouched.data(), nullptr), 0);
+    EXPECT_THAT(untouched, Each(7));
     Words in = test_signal(1024, 1000), out(1026);
     EXPECT_EQ(AudioFftReal32x16(out.data(), in.data(), 2048), 10);
     EXPECT_EQ(checksum(out), 0x8A334BDBU);

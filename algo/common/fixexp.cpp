@@ -28,7 +28,10 @@ int32_t AudioCommonLexp10i(int32_t x)
     return decade > 0 ? sat32(int64_t{power_q15} * kDecades[decade]) : power_q15;
 }
 
-int32_t AudioCommonFnExp2(int16_t x)
+namespace {
+
+// 2^(x / 2^11) in Q15
+inline int32_t exp2_q11(int16_t x)
 {
     const int octave = x >> 11;
     const auto f_q14 = static_cast<int16_t>((x & 0x7FF) << 3);
@@ -40,7 +43,8 @@ int32_t AudioCommonFnExp2(int16_t x)
     return shl32(power_q14, octave + 1);
 }
 
-int32_t AudioCommonFnExp(int16_t x)
+// e^(x / 2^11) in Q15
+inline int32_t exp_q11(int16_t x)
 {
     constexpr int16_t kLargest = 22712;  // 16 ln 2
     if (x > kLargest) {
@@ -50,13 +54,25 @@ int32_t AudioCommonFnExp(int16_t x)
         return 0;
     }
     constexpr int32_t kLog2OfEQ14 = 23637;
-    return AudioCommonFnExp2(sat16((kLog2OfEQ14 * x) >> 14));
+    return exp2_q11(sat16((kLog2OfEQ14 * x) >> 14));
+}
+
+}  // namespace
+
+int32_t AudioCommonFnExp2(int16_t x)
+{
+    return exp2_q11(x);
+}
+
+int32_t AudioCommonFnExp(int16_t x)
+{
+    return exp_q11(x);
 }
 
 void AudioCommonVecFnExp(const int16_t* x, int16_t n, int32_t* out, int16_t q_out)
 {
     for (int32_t i = 0; i < n; ++i) {
-        out[i] = shl32(AudioCommonFnExp(x[i]), q_out - 15);
+        out[i] = shl32(exp_q11(x[i]), q_out - 15);
     }
 }
 

@@ -1,31 +1,9 @@
 // Vectors of integers, and levels: decibels to amplitudes and back, the level of
 // a frame, and the spectral gain rule of the noise reducers.
-#include <cstring>
-
 #include "algo/common/fixcore.h"
 #include "algo/common/maths.h"
 
 using namespace fix;
-
-namespace {
-
-template <typename T>
-void copy(const T* src, int32_t n, T* dst)
-{
-    if (n > 0) {
-        std::memmove(dst, src, static_cast<size_t>(n) * sizeof(T));
-    }
-}
-
-template <typename T>
-void fill(T* dst, int32_t n, T value)
-{
-    if (n > 0) {
-        std::fill_n(dst, n, value);
-    }
-}
-
-}  // namespace
 
 int32_t AudioCommonMul(int32_t a, int32_t b, int32_t q)
 {
@@ -35,29 +13,6 @@ int32_t AudioCommonMul(int32_t a, int32_t b, int32_t q)
 int32_t AudioMpyLlr(int32_t a, int32_t b)
 {
     return mul_round_q31(a, b);
-}
-
-// ---- Fills and copies ----
-
-void AudioCommonVecSetInt16(int16_t* dst, int32_t n, int16_t v)
-{
-    fill(dst, n, v);
-}
-void AudioCommonVecSetInt32(int32_t* dst, int32_t n, int32_t v)
-{
-    fill(dst, n, v);
-}
-void AudioCommonVecCopyInt8(const int8_t* src, int32_t n, int8_t* dst)
-{
-    copy(src, n, dst);
-}
-void AudioCommonVecCopyInt16(const int16_t* src, int32_t n, int16_t* dst)
-{
-    copy(src, n, dst);
-}
-void AudioCommonVecCopyInt32(const int32_t* src, int32_t n, int32_t* dst)
-{
-    copy(src, n, dst);
 }
 
 // ---- Largest values and sums ----

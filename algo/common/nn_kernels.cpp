@@ -76,7 +76,7 @@ void add_products(const float* x, const float* w, int32_t stride, int32_t k, flo
     }
 }
 
-float sigmoid(float x)
+inline float sigmoid(float x)
 {
     constexpr float kFlat = 20.0f;
     const float curve = 1.0f / (approx::exp(-x) + 1.0f);
@@ -150,7 +150,7 @@ void AudioVqeActivation(const float* src, int32_t kind, int32_t count, float* ds
     };
     switch (kind) {
         case 0:
-            return apply(sigmoid);
+            return apply([](float x) { return sigmoid(x); });
         case 1:
             return apply(leaky(0.0f));
         case 2:

@@ -47,11 +47,13 @@ void AudioVqeVoiceCommonVecSetInt16(int16_t* dst, int32_t n, int16_t v)
 {
     fill(dst, n, v);
 }
+TALKWELL_ALIAS(AudioCommonVecSetInt16, AudioVqeVoiceCommonVecSetInt16);
 
 void AudioVqeVoiceCommonVecSetInt32(int32_t* dst, int32_t n, int32_t v)
 {
     fill(dst, n, v);
 }
+TALKWELL_ALIAS(AudioCommonVecSetInt32, AudioVqeVoiceCommonVecSetInt32);
 
 void AudioVqeVoiceCommonVecSetFloat(float* dst, int32_t n, float v)
 {
@@ -63,16 +65,19 @@ void AudioVqeVoiceCommonVecCopyInt8toInt8(const int8_t* src, int32_t n, int8_t* 
 {
     copy(src, n, dst);
 }
+TALKWELL_ALIAS(AudioCommonVecCopyInt8, AudioVqeVoiceCommonVecCopyInt8toInt8);
 
 void AudioVqeVoiceCommonVecCopyInt16toInt16(const int16_t* src, int32_t n, int16_t* dst)
 {
     copy(src, n, dst);
 }
+TALKWELL_ALIAS(AudioCommonVecCopyInt16, AudioVqeVoiceCommonVecCopyInt16toInt16);
 
 void AudioVqeVoiceCommonVecCopyInt32toInt32(const int32_t* src, int32_t n, int32_t* dst)
 {
     copy(src, n, dst);
 }
+TALKWELL_ALIAS(AudioCommonVecCopyInt32, AudioVqeVoiceCommonVecCopyInt32toInt32);
 
 void AudioVqeVoiceCommonVecCopyFloattoFloat(const float* src, int32_t n, float* dst)
 {
