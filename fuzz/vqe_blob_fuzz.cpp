@@ -1,7 +1,7 @@
 // Parameter blobs come from files. Whatever they say, the chains refuse them or
 // run inside the memory that the caller sized by them.
 //
-// Byte 0 chooses the direction and the blob to start from; every three bytes
+// Byte 0 chooses the direction and the blob to start from, every three bytes
 // after it change one byte of the blob. The first half of the changes comes with
 // Init, the rest with SetParam.
 #include <cstddef>
@@ -52,6 +52,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     const bool up = (data[0] & 1) != 0;
     const int32_t rate = (data[0] & 2) != 0 ? 48000 : 16000;
     Blob blob = (data[0] & 4) != 0 ? shaping_blob(rate) : plain_blob(rate, (data[0] & 8) != 0 ? 16 : 10);
+    if ((data[0] & 16) != 0) {
+        blob.set<uint32_t>(8, 0x02020202).set<uint8_t>(12, 2);    // two microphones, two references
+        blob.set<uint8_t>(1, (data[0] & 32) != 0 ? 0x24 : 0x04);  // with microphone management
+        blob.set<uint8_t>(28, data[0] >> 6 & 1);                  // in the car
+    }
     static Direction directions[] = {Direction::downlink(), Direction::uplink()};
     Direction& direction = directions[up];
 

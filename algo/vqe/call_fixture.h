@@ -1,6 +1,7 @@
 // Parameter blobs and a direction's memory, for tests, benchmarks and fuzzing.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <vector>
@@ -63,6 +64,14 @@ inline Blob shaping_blob(int32_t rate = 16000)
                   -960, -960, {}};
     fields.limiter = {-2, 0, -60, 0, {}};
     fields.dpga = {-1, 8, 3277, 16384, 32768, 3};
+    AudioVqeMcParams& watch = fields.micManagement;
+    watch.enable = 0xFF;
+    watch.disabledHold = watch.blockedHold = 50;
+    watch.disabledDeltaDb = 20;
+    watch.disabledLoudDb = -50;
+    watch.disabledQuietDb = -60;
+    watch.blockedQuietDb = -60;
+    std::fill_n(watch.blockedDeltaDb, 3, uint8_t{15});
 
     fields.downlinkEnable[0] = fields.downlinkEnable[1] = kDownWienerNr | kDownAgc | kDownDrc | kDownEq | kDownLimiter;
     fields.downlinkWienerNr = fields.wienerNr;

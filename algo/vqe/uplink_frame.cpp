@@ -141,8 +141,9 @@ void AudioVqeVoiceMultipleOut(VqeUpInstance* up, VqeFreqData* out, float* scratc
     float* const work = scratch + shape.fft + 2;
     for (int channel = 1; channel < up->outputs; ++channel) {
         for (int band = 0; band < band_count(*up); ++band) {
-            std::copy_n(out->entries[kSetA + channel][band], shape.fft + 2, scratch);
-            inverse_transform(shape, &up->fft, scratch, work);
+            std::copy_n(out->entries[kSetA + channel][band], shape.fft, scratch);
+            scratch[shape.fft] = scratch[shape.fft + 1] = 0.0f;  // the Nyquist bin stays out
+            AudioVqeVoiceCommonIFFTFloat(scratch, scratch, static_cast<int32_t>(shape.fft), work);
             overlap_add(shape, scratch, up->overlap[channel][band]);
             emit_band(*up, up->overlap[channel][band], out->entries[kTimeFrames + channel][band]);
         }

@@ -197,6 +197,28 @@ TEST(VqePassThrough, FullBandToneKeepsItsLevelInEveryBand)
     }
 }
 
+TEST(VqePassThrough, SecondOutputCarriesTheSecondMicrophone)
+{
+    constexpr size_t kFrame = 256;
+    Direction up = Direction::uplink();
+    const Blob blob = plain_blob().set<uint8_t>(8, 2).set<uint8_t>(9, 2).set<uint8_t>(13, 2);
+    ASSERT_EQ(up.init_up(blob), 0);
+    for (const int slot : {0, 1, 2, 10, 11}) {
+        up.frame(slot, kFrame);
+    }
+    const std::vector<int16_t> first = tone(500, 3000, 16000, 12 * kFrame);
+    const std::vector<int16_t> second = tone(1500, 7000, 16000, 12 * kFrame);
+    for (size_t at = 0; at < first.size(); at += kFrame) {
+        std::copy_n(first.begin() + static_cast<ptrdiff_t>(at), kFrame, up.frames[1].begin());
+        std::copy_n(second.begin() + static_cast<ptrdiff_t>(at), kFrame, up.frames[2].begin());
+        ASSERT_EQ(up.apply_up(), 0);
+    }
+    for (size_t i = 0; i < kFrame; ++i) {
+        ASSERT_NEAR(up.frames[10][i], first[first.size() - kFrame - 768 + i], 1) << i;
+        ASSERT_NEAR(up.frames[11][i], second[first.size() - kFrame - 768 + i], 2) << i;
+    }
+}
+
 TEST(VqeApply, ScalesTheOutputAndHoldsItAtFullScale)
 {
     constexpr size_t kFrame = 256;
