@@ -173,10 +173,12 @@ TALKWELL_API void AudioVqeVoiceFreqToTime(VqeUpInstance* up, VqeFreqData* out, f
 TALKWELL_API void AudioVqeVoiceMultipleOut(VqeUpInstance* up, VqeFreqData* out, float* scratch);
 TALKWELL_API void AudioVqeVoicePostProcess(VqeUpInstance* up, uint8_t outputs, VqeFreqData* out, float* scratch);
 
-}  // extern "C"
+// ---- Not for the outside ----
 
 int32_t AudioVqeVoiceUpCheckParams(const VqeVoiceParams* params);
 int32_t AudioVqeVoiceUpSetParamCore(VqeUpInstance* up, const VqeVoiceParams* params, const VqeBinParams* bin);
 void AudioVqeVoiceCopySpectrumByMap(const VqeUpInstance* up, VqeFreqData* mics, void* work);
 int32_t AudioVqeVoiceMusicDecision(const int8_t* flags, const int8_t* high, const int8_t* low,
                                    const float* probabilities, int32_t mode);
+
+}  // extern "C"

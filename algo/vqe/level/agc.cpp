@@ -30,29 +30,6 @@ float db_to_gain(float db)
     return AudioVqeVoicePowFloat(10.0f, db / 20.0f);
 }
 
-// The frame's level, measured on the half of the samples, positive or negative,
-// that is the louder one.
-void measure_level(VqeAgcChannel& channel, const float* samples)
-{
-    float sums[2] = {};
-    float peaks[2] = {};
-    int counts[2] = {};
-    for (int i = 0; i < channel.frameLength; ++i) {
-        const int half = samples[i] < 0.0f ? 1 : 0;
-        const float size = std::abs(samples[i]);
-        sums[half] += size;
-        peaks[half] = std::max(peaks[half], size);
-        ++counts[half];
-    }
-    const auto mean = [&](int half) {
-        return counts[half] == 0 ? 0.0f : sums[half] / static_cast<float>(counts[half]);
-    };
-    const float mean_db = AudioVqeVoiceAgcAvgLevelDb(std::max(mean(0), mean(1)));
-    const float peak_db = AudioVqeVoiceAgcMaxLevelDb(std::max(peaks[0], peaks[1]));
-    AudioVqeVoiceAgcChange(&channel, mean_db - channel.meanHalfDb, peak_db - channel.peakDb, peak_db);
-    channel.meanHalfDb = mean_db;
-}
-
 // 256 magnitudes become 108 sub-bands: single bins, then pairs, then fours.
 void to_sub_bands(const float* magnitudes, float* bands)
 {
@@ -177,91 +154,22 @@ void track_speech(VqeAgcChannel& channel)
     }
 }
 
-// spectrum: 256 complex values.
-void analyse(VqeAgcChannel& channel, const float* spectrum)
-{
-    alignas(16) float magnitudes[kBins];
-    FloatX4 powers = {};
-    for (int k = 0; k < kBins; k += 4) {
-        const ComplexX4 x = load_complex4(spectrum + 2 * k);
-        const FloatX4 power = x.re * x.re + x.im * x.im;
-        powers += power;
-        store4(magnitudes + k, root4(power));
-    }
-    constexpr float kKernel[4] = {0.3f, 0.4f, 0.3f, 0.0f};
-    float bands[kAgcSubBands];
-    float smoothed[kAgcSubBands];
-    to_sub_bands(magnitudes, bands);
-    AudioVqeAgcSlideSmooth(bands, smoothed, kAgcSubBands, kKernel);
-    average(channel, bands, smoothed);
-    track_minimum(channel);
-    estimate_noise(channel, smoothed, sum_lanes(powers));
-    track_speech(channel);
-}
-
-void find_gain(VqeAgcChannel& channel)
-{
-    const float level = channel.speechLevelDb;
-    const float target = channel.targetDb;
-    const float step = channel.gainStepDb;
-    if (channel.speechActive != 0) {
-        channel.slowLevelDb = channel.slowLevelCoef * level + (1.0f - channel.slowLevelCoef) * channel.slowLevelDb;
-    }
-    float extra = 0.0f;
-    if (level <= channel.lowLevelDb && channel.slowLevelDb <= channel.lowLevelDb) {
-        extra = std::min(static_cast<float>(channel.extraGainQuarterDb) * 0.25f, channel.lowLevelDb - level);
-    }
-    channel.extraGainDb = channel.extraGainCoef * extra + (1.0f - channel.extraGainCoef) * channel.extraGainDb;
-
-    float& gain = channel.gainDb;
-    if (level >= target - 0.5f) {
-        if (level > 15.0f) {
-            gain = gain - level + 15.0f;
-        } else if (level > target + 3.0f) {
-            gain -= 5.0f * step;
-        } else if (level > target + 2.0f) {
-            gain -= 3.0f * step;
-        } else if (gain > 0.0f && channel.snrDb < 3.0f && level > target) {
-            gain -= step;
-        }
-    }
-    gain = std::min(gain, channel.maxGainDb);
-    gain = std::max(gain, static_cast<float>(channel.minGainQuarterDb) * 0.25f);
-}
-
-// Without speech the last frame's gain stays for this one.
-void apply_gain(VqeAgcChannel& channel, float* samples)
-{
-    float gain_db = channel.gainDb + channel.extraGainDb;
-    if (channel.speechLevelDb + gain_db > channel.targetDb) {
-        gain_db = channel.targetDb - channel.speechLevelDb;
-    }
-    const float gain = db_to_gain(gain_db);
-    const float from = channel.previousGain;
-    const float change = channel.speechActive != 0 ? gain - from : 0.0f;
-    const auto length = static_cast<float>(channel.frameLength);
-    for (int i = 0; i < channel.frameLength; ++i) {
-        samples[i] *= from + change * static_cast<float>(i) / length;
-    }
-    channel.previousGain = gain;
-}
-
 void process(VqeAgcChannel& channel, float* samples, const float* spectrum, int fft_length)
 {
     channel.fftLength = static_cast<int16_t>(fft_length);
-    measure_level(channel, samples);
+    AudioVqeAgcPreProc(&channel, samples);
     if (fft_length == 512) {
-        analyse(channel, spectrum);
+        AudioVqeAgcVoiceParaCalc(&channel, spectrum);
     } else {
         // Every second float of a longer spectrum, read as if it were a short one.
         float halved[2 * kBins];
         for (int i = 0; i < 2 * kBins; ++i) {
             halved[i] = spectrum[2 * i];
         }
-        analyse(channel, halved);
+        AudioVqeAgcVoiceParaCalc(&channel, halved);
     }
-    find_gain(channel);
-    apply_gain(channel, samples);
+    AudioVqeAgcGainCalc(&channel);
+    AudioVqeAgcTimeGainControl(&channel, samples);
 }
 
 }  // namespace
@@ -505,6 +413,98 @@ int32_t AudioVqeVoiceAgcApply(VqeAgcState* state, VqeFreqData* data, int32_t fft
         result = AudioVqeAgcCheckMem(channel);
     }
     return result;
+}
+
+// The frame's level, measured on the half of the samples, positive or negative,
+// that is the louder one.
+void AudioVqeAgcPreProc(VqeAgcChannel* channel, const float* samples)
+{
+    float sums[2] = {};
+    float peaks[2] = {};
+    int counts[2] = {};
+    for (int i = 0; i < channel->frameLength; ++i) {
+        const int half = samples[i] < 0.0f ? 1 : 0;
+        const float size = std::abs(samples[i]);
+        sums[half] += size;
+        peaks[half] = std::max(peaks[half], size);
+        ++counts[half];
+    }
+    const auto mean = [&](int half) {
+        return counts[half] == 0 ? 0.0f : sums[half] / static_cast<float>(counts[half]);
+    };
+    const float mean_db = AudioVqeVoiceAgcAvgLevelDb(std::max(mean(0), mean(1)));
+    const float peak_db = AudioVqeVoiceAgcMaxLevelDb(std::max(peaks[0], peaks[1]));
+    AudioVqeVoiceAgcChange(channel, mean_db - channel->meanHalfDb, peak_db - channel->peakDb, peak_db);
+    channel->meanHalfDb = mean_db;
+}
+
+// spectrum: 256 complex values.
+void AudioVqeAgcVoiceParaCalc(VqeAgcChannel* channel, const float* spectrum)
+{
+    alignas(16) float magnitudes[kBins];
+    FloatX4 powers = {};
+    for (int k = 0; k < kBins; k += 4) {
+        const ComplexX4 x = load_complex4(spectrum + 2 * k);
+        const FloatX4 power = x.re * x.re + x.im * x.im;
+        powers += power;
+        store4(magnitudes + k, root4(power));
+    }
+    constexpr float kKernel[4] = {0.3f, 0.4f, 0.3f, 0.0f};
+    float bands[kAgcSubBands];
+    float smoothed[kAgcSubBands];
+    to_sub_bands(magnitudes, bands);
+    AudioVqeAgcSlideSmooth(bands, smoothed, kAgcSubBands, kKernel);
+    average(*channel, bands, smoothed);
+    track_minimum(*channel);
+    estimate_noise(*channel, smoothed, sum_lanes(powers));
+    track_speech(*channel);
+}
+
+void AudioVqeAgcGainCalc(VqeAgcChannel* channel)
+{
+    const float level = channel->speechLevelDb;
+    const float target = channel->targetDb;
+    const float step = channel->gainStepDb;
+    if (channel->speechActive != 0) {
+        channel->slowLevelDb = channel->slowLevelCoef * level + (1.0f - channel->slowLevelCoef) * channel->slowLevelDb;
+    }
+    float extra = 0.0f;
+    if (level <= channel->lowLevelDb && channel->slowLevelDb <= channel->lowLevelDb) {
+        extra = std::min(static_cast<float>(channel->extraGainQuarterDb) * 0.25f, channel->lowLevelDb - level);
+    }
+    channel->extraGainDb = channel->extraGainCoef * extra + (1.0f - channel->extraGainCoef) * channel->extraGainDb;
+
+    float& gain = channel->gainDb;
+    if (level >= target - 0.5f) {
+        if (level > 15.0f) {
+            gain = gain - level + 15.0f;
+        } else if (level > target + 3.0f) {
+            gain -= 5.0f * step;
+        } else if (level > target + 2.0f) {
+            gain -= 3.0f * step;
+        } else if (gain > 0.0f && channel->snrDb < 3.0f && level > target) {
+            gain -= step;
+        }
+    }
+    gain = std::min(gain, channel->maxGainDb);
+    gain = std::max(gain, static_cast<float>(channel->minGainQuarterDb) * 0.25f);
+}
+
+// Without speech the last frame's gain stays for this one.
+void AudioVqeAgcTimeGainControl(VqeAgcChannel* channel, float* samples)
+{
+    float gain_db = channel->gainDb + channel->extraGainDb;
+    if (channel->speechLevelDb + gain_db > channel->targetDb) {
+        gain_db = channel->targetDb - channel->speechLevelDb;
+    }
+    const float gain = db_to_gain(gain_db);
+    const float from = channel->previousGain;
+    const float change = channel->speechActive != 0 ? gain - from : 0.0f;
+    const auto length = static_cast<float>(channel->frameLength);
+    for (int i = 0; i < channel->frameLength; ++i) {
+        samples[i] *= from + change * static_cast<float>(i) / length;
+    }
+    channel->previousGain = gain;
 }
 
 int32_t AudioVqeAgcGetSumInt16(const int16_t* values, int32_t count)

@@ -119,7 +119,13 @@ TALKWELL_API int32_t AudioVqeAgcSetParams(VqeAgcState* state, const VqeAgcParams
 // Scratch: channels * (530 + frame length) floats and 1720 bytes.
 TALKWELL_API int32_t AudioVqeVoiceAgcApply(VqeAgcState* state, VqeFreqData* data, int32_t fft_length, float* scratch);
 
-// The stages of the functions above.
+// One frame of a channel in the order of its stages; spectrum: 256 complex values.
+TALKWELL_API void AudioVqeAgcPreProc(VqeAgcChannel* channel, const float* samples);
+TALKWELL_API void AudioVqeAgcVoiceParaCalc(VqeAgcChannel* channel, const float* spectrum);
+TALKWELL_API void AudioVqeAgcGainCalc(VqeAgcChannel* channel);
+TALKWELL_API void AudioVqeAgcTimeGainControl(VqeAgcChannel* channel, float* samples);
+
+// Pieces of the functions above.
 TALKWELL_API int32_t AudioVqeAgcGetSumInt16(const int16_t* values, int32_t count);
 TALKWELL_API float AudioVqeAgcGetSumFloat(const float* values, int32_t count);
 TALKWELL_API float AudioVqeAgcGetMeanFloat(const float* values, int32_t count);

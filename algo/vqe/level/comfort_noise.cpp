@@ -32,17 +32,10 @@ constexpr std::array<int16_t, 650> phasors(bool cosines)
     return table;
 }
 
-// The spectrum in work (A), the one it came from (B), and what follows from both.
-struct Frame {
-    float* a;
-    const float* b;
-    int bins;  // with the Nyquist bin, which A leaves out
-    float power_a[kMostBins];
-    float power_b[kMostBins];
-    float magnitude_a[kMostBins];
-    float magnitude_b[kMostBins];
-    float floor[kMostBins];
-};
+const BandEdges& edges_of(const VqeFmpState& state)
+{
+    return state.fftLength == 1024 ? kEdges1024 : kEdges512;
+}
 
 void mark(VqeMaintainTrace* trace, uint32_t step)
 {
@@ -51,87 +44,7 @@ void mark(VqeMaintainTrace* trace, uint32_t step)
     }
 }
 
-void measure(Frame& frame)
-{
-    const int nyquist = frame.bins - 1;
-    const auto power = [](const float* spectrum, int bin) {
-        return spectrum[2 * bin] * spectrum[2 * bin] + spectrum[2 * bin + 1] * spectrum[2 * bin + 1];
-    };
-    for (int bin = 0; bin < nyquist; ++bin) {
-        frame.power_a[bin] = power(frame.a, bin);
-    }
-    frame.power_a[nyquist] = 0.0f;
-    for (int bin = 0; bin < frame.bins; ++bin) {
-        frame.power_b[bin] = power(frame.b, bin);
-    }
-    for (int bin = 0; bin < frame.bins; ++bin) {
-        frame.magnitude_a[bin] = approx::root(frame.power_a[bin]);
-        frame.magnitude_b[bin] = approx::root(frame.power_b[bin]);
-    }
-}
-
-void band_means(const Frame& frame, const BandEdges& edges, float* means)
-{
-    for (int band = 0; band < kFmpBands; ++band) {
-        float sum = 0.0f;
-        for (int bin = edges[band]; bin < edges[band + 1]; ++bin) {
-            sum += frame.magnitude_b[bin];
-        }
-        means[band] = sum / static_cast<float>(edges[band + 1] - edges[band]);
-    }
-}
-
-// Speech when more than four bands rise above their slow trackers.
-bool hears_speech(VqeFmpState& state, const float* levels)
-{
-    constexpr float kLeastLevel = 0.0390625f;
-    if (state.frameCounter < 2) {
-        std::copy_n(levels, kFmpBands, state.slow);
-        std::copy_n(levels, kFmpBands, state.fast);
-        return false;
-    }
-    float mean = 0.0f;
-    for (int band = 0; band < kFmpBands; ++band) {
-        float& slow = state.slow[band];
-        float& fast = state.fast[band];
-        slow = levels[band] < slow ? levels[band] : 0.994f * slow + 0.006f * levels[band];
-        fast = levels[band] >= fast ? levels[band] : 0.5f * fast + 0.5f * levels[band];
-        mean += slow;
-    }
-    mean /= kFmpBands;
-    int loud = 0;
-    for (int band = 0; band < kFmpBands; ++band) {
-        const float factor = band < 8 ? 2.8f : band < 17 ? 3.5f : 5.0f;
-        const float slow = state.slow[band];
-        const float fast = state.fast[band];
-        loud += fast > factor * slow || (fast > slow + factor * mean && fast >= kLeastLevel) ? 1 : 0;
-    }
-    return loud > 4;
-}
-
-// True when more than one bin is empty or quieter than it was before.
-bool has_lost_bins(const Frame& frame)
-{
-    constexpr float kEmpty = 0.01f;
-    int lost = 0;
-    for (int bin = 0; bin < frame.bins; ++bin) {
-        lost += frame.power_a[bin] < kEmpty || frame.power_a[bin] < frame.power_b[bin] ? 1 : 0;
-    }
-    return lost > 1;
-}
-
-bool is_quieter(const Frame& frame)
-{
-    constexpr int kFirstBin = 8;
-    float sum_a = 0.0f;
-    float sum_b = 0.0f;
-    for (int bin = kFirstBin; bin < frame.bins; ++bin) {
-        sum_a += frame.magnitude_a[bin];
-        sum_b += frame.magnitude_b[bin];
-    }
-    return sum_a < sum_b;
-}
-
+// Moves the floor of those bands towards their level for which `moves` holds.
 template <typename Condition>
 void follow(VqeFmpState& state, const float* levels, float kept, float taken, Condition moves)
 {
@@ -146,105 +59,26 @@ void track_floor(VqeFmpState& state, const float* levels, bool speech, VqeMainta
 {
     constexpr int kFirstFrames = 9;
     constexpr int kSlowRiseFrom = 250;
-    constexpr int kMostCount = 32767;
+    constexpr int kFallAfterSpeech = 3;
     if (state.frameCounter <= kFirstFrames) {
-        follow(state, levels, 0.5f, 0.5f, [](int) { return true; });
+        AudioVqeFmpFirstEstimateNoise(&state, levels);
     }
     mark(trace, 11);
-    for (int band = 0; band < kFmpBands; ++band) {
-        int32_t& louder = state.speechCounters[band];
-        louder = 2.0f * state.floor[band] <= levels[band] ? std::min(louder + 5, kMostCount) : 0;
-    }
+    AudioVqeFmpCalcBandSpeechVad(&state, levels);
     mark(trace, 12);
-    for (int band = 0; band < kFmpBands; ++band) {
-        int32_t& quieter = state.noiseCounters[band];
-        quieter = levels[band] < state.floor[band] ? quieter + 1 : 0;
-    }
+    AudioVqeFmpCalcBandNoiseVad(&state, levels);
     mark(trace, 13);
-    follow(state, levels, 0.5f, 0.5f, [&](int band) { return state.noiseCounters[band] > 8; });
+    AudioVqeFmpSmoothFloorNoise(&state, levels);
     mark(trace, 14);
     if (!speech && state.frameCounter > kSlowRiseFrom) {
-        follow(state, levels, 0.99f, 0.01f,
-               [&](int band) { return state.speechCounters[band] == 0 || state.speechCounters[band] > 20; });
+        AudioVqeFmpSlowRiseFloorNoise(&state, levels);
     }
     state.framesSinceSpeech = speech ? 0 : fix::add32(state.framesSinceSpeech, 1);
     mark(trace, 15);
-    if (!speech && state.framesSinceSpeech <= 3) {
-        follow(state, levels, 0.7f, 0.3f, [&](int band) { return state.noiseCounters[band] > 1; });
+    if (!speech && state.framesSinceSpeech <= kFallAfterSpeech) {
+        AudioVqeFmpFastDescendFloorNoise(&state, levels);
     }
     mark(trace, 16);
-}
-
-void spread_floor(const VqeFmpState& state, const BandEdges& edges, Frame& frame)
-{
-    for (int band = 0; band < kFmpBands; ++band) {
-        for (int bin = edges[band]; bin < edges[band + 1]; ++bin) {
-            frame.floor[bin] = std::min(state.floor[band], frame.magnitude_b[bin]);
-        }
-    }
-}
-
-void fill_up(VqeFmpState& state, Frame& frame, bool single)
-{
-    state.seed = static_cast<uint16_t>(state.seed * 31821u + 13849u);
-    if (single) {
-        return;
-    }
-    const int first = state.seed % 128;
-    for (int bin = 0; bin < frame.bins - 1; ++bin) {
-        const float now = frame.magnitude_a[bin];
-        const float before = frame.magnitude_b[bin];
-        float* const value = frame.a + 2 * bin;
-        if (now >= before) {
-            const float gain = before / std::max(now, 1e-9f);
-            value[0] *= gain;
-            value[1] *= gain;
-        } else if (state.addNoise == 1) {
-            const float floor = frame.floor[bin];
-            const float missing = 1.0f - now / std::max({floor, now, 1e-30f});
-            const float amplitude = static_cast<float>(state.levelFactor) * floor * missing / 32768.0f;
-            value[0] += amplitude * AUDIO_VQE_COMMON_PHASE_POSITION_COS_TAB[first + bin];
-            value[1] += amplitude * AUDIO_VQE_COMMON_PHASE_POSITION_SIN_TAB[first + bin];
-        }
-    }
-}
-
-void process(VqeFmpState& state, float* processed, const float* before, bool aec_on, bool nr_on,
-             VqeMaintainTrace* trace, bool single)
-{
-    Frame frame;
-    frame.a = processed;
-    frame.b = before;
-    frame.bins = state.fftLength / 2 + 1;
-    const auto take_before = [&] { std::copy_n(before, state.fftLength, processed); };
-    if (!aec_on) {
-        take_before();
-        return;
-    }
-    if (!nr_on) {
-        return;
-    }
-    const BandEdges& edges = state.fftLength == 1024 ? kEdges1024 : kEdges512;
-    float levels[kFmpBands];
-    measure(frame);
-    band_means(frame, edges, levels);
-    bool speech = hears_speech(state, levels);
-    const bool lost = has_lost_bins(frame);
-    mark(trace, 9);
-    speech = speech || lost || is_quieter(frame);
-    mark(trace, 10);
-    track_floor(state, levels, speech, trace);
-    spread_floor(state, edges, frame);
-    mark(trace, 17);
-    if (state.mode == 0) {
-        fill_up(state, frame, single);
-        mark(trace, 18);
-        return;
-    }
-    mark(trace, 18);
-    if (!single) {
-        lost ? fill_up(state, frame, single) : take_before();
-    }
 }
 
 int32_t check_guards(const VqeFmpState& state)
@@ -337,11 +171,197 @@ int32_t AudioVqeVoiceFmpApply(VqeFmpState* const* states, VqeFreqData* data, int
     }
     for (int channel = 0; channel < channels; ++channel) {
         for (int band = 0; band < bands; ++band) {
-            process(*states[bands * channel + band], data->entries[kSetA + channel][band],
-                    data->entries[kSetB + channel][band], aec_on != 0, nr_on != 0, trace, single == 1);
+            AudioVqeFmpProcess(states[bands * channel + band], data->entries[kSetA + channel][band],
+                               data->entries[kSetB + channel][band], aec_on, nr_on, trace, single);
         }
     }
     return 0;
+}
+
+void AudioVqeFmpProcess(VqeFmpState* state, float* processed, const float* before, int32_t aec_on, int32_t nr_on,
+                        VqeMaintainTrace* trace, int32_t single)
+{
+    const auto take_before = [&] { std::copy_n(before, state->fftLength, processed); };
+    if (aec_on == 0) {
+        take_before();
+        return;
+    }
+    if (nr_on == 0) {
+        return;
+    }
+    const int bins = state->fftLength / 2 + 1;
+    float powers[kMostBins];
+    float powers_before[kMostBins];
+    float magnitudes[kMostBins];
+    float magnitudes_before[kMostBins];
+    float floor[kMostBins];
+    float levels[kFmpBands];
+    // The processed spectrum's Nyquist bin counts as empty.
+    AudioVqeFmpCalcEngAndMag(processed, bins - 1, powers, magnitudes);
+    powers[bins - 1] = 0.0f;
+    magnitudes[bins - 1] = approx::root(0.0f);
+    AudioVqeFmpCalcEngAndMag(before, bins, powers_before, magnitudes_before);
+    AudioVqeFmpCalcBandMag(state, magnitudes_before, levels);
+
+    int32_t speech = AudioVqeFmpFrameVadJudge(state, levels);
+    const int32_t lost = AudioVqeFmpJudgeEchoAera(powers, powers_before, bins);
+    mark(trace, 9);
+    speech = AudioVqeFmpReviseFrameVad(magnitudes, magnitudes_before, bins, speech, lost);
+    mark(trace, 10);
+    track_floor(*state, levels, speech == 1, trace);
+    AudioVqeFmpInterpolateSpeechMag(state, magnitudes_before, floor);
+    mark(trace, 17);
+    if (state->mode == 0 || (lost == 1 && single != 1)) {
+        AudioVqeFmpComfortNoise(state, processed, magnitudes, magnitudes_before, floor, single);
+    } else if (single != 1) {
+        take_before();
+    }
+    mark(trace, 18);
+}
+
+void AudioVqeFmpCalcEngAndMag(const float* spectrum, int32_t bins, float* powers, float* magnitudes)
+{
+    for (int32_t bin = 0; bin < bins; ++bin) {
+        powers[bin] = spectrum[2 * bin] * spectrum[2 * bin] + spectrum[2 * bin + 1] * spectrum[2 * bin + 1];
+        magnitudes[bin] = approx::root(powers[bin]);
+    }
+}
+
+void AudioVqeFmpCalcBandMag(const VqeFmpState* state, const float* magnitudes, float* levels)
+{
+    const BandEdges& edges = edges_of(*state);
+    for (int band = 0; band < kFmpBands; ++band) {
+        float sum = 0.0f;
+        for (int bin = edges[band]; bin < edges[band + 1]; ++bin) {
+            sum += magnitudes[bin];
+        }
+        levels[band] = sum / static_cast<float>(edges[band + 1] - edges[band]);
+    }
+}
+
+// Speech when more than four bands rise above their slow trackers.
+int32_t AudioVqeFmpFrameVadJudge(VqeFmpState* state, const float* levels)
+{
+    constexpr float kLeastLevel = 0.0390625f;
+    constexpr int kSpeechBands = 4;
+    if (state->frameCounter < 2) {
+        std::copy_n(levels, kFmpBands, state->slow);
+        std::copy_n(levels, kFmpBands, state->fast);
+        return 0;
+    }
+    float mean = 0.0f;
+    for (int band = 0; band < kFmpBands; ++band) {
+        float& slow = state->slow[band];
+        float& fast = state->fast[band];
+        slow = levels[band] < slow ? levels[band] : 0.994f * slow + 0.006f * levels[band];
+        fast = levels[band] >= fast ? levels[band] : 0.5f * fast + 0.5f * levels[band];
+        mean += slow;
+    }
+    mean /= kFmpBands;
+    int loud = 0;
+    for (int band = 0; band < kFmpBands; ++band) {
+        const float factor = band < 8 ? 2.8f : band < 17 ? 3.5f : 5.0f;
+        const float slow = state->slow[band];
+        const float fast = state->fast[band];
+        loud += fast > factor * slow || (fast > slow + factor * mean && fast >= kLeastLevel) ? 1 : 0;
+    }
+    return loud > kSpeechBands ? 1 : 0;
+}
+
+// 1 when more than one bin is empty or quieter than it was before.
+int32_t AudioVqeFmpJudgeEchoAera(const float* powers, const float* powers_before, int32_t bins)
+{
+    constexpr float kEmpty = 0.01f;
+    int lost = 0;
+    for (int32_t bin = 0; bin < bins; ++bin) {
+        lost += powers[bin] < kEmpty || powers[bin] < powers_before[bin] ? 1 : 0;
+    }
+    return lost > 1 ? 1 : 0;
+}
+
+int32_t AudioVqeFmpReviseFrameVad(const float* magnitudes, const float* magnitudes_before, int32_t bins, int32_t speech,
+                                  int32_t has_lost_bins)
+{
+    constexpr int kFirstBin = 8;
+    float sum = 0.0f;
+    float sum_before = 0.0f;
+    for (int32_t bin = kFirstBin; bin < bins; ++bin) {
+        sum += magnitudes[bin];
+        sum_before += magnitudes_before[bin];
+    }
+    return has_lost_bins == 1 || sum < sum_before ? 1 : speech;
+}
+
+void AudioVqeFmpFirstEstimateNoise(VqeFmpState* state, const float* levels)
+{
+    follow(*state, levels, 0.5f, 0.5f, [](int) { return true; });
+}
+
+void AudioVqeFmpCalcBandSpeechVad(VqeFmpState* state, const float* levels)
+{
+    constexpr int kMostCount = 32767;
+    for (int band = 0; band < kFmpBands; ++band) {
+        int32_t& louder = state->speechCounters[band];
+        louder = 2.0f * state->floor[band] <= levels[band] ? std::min(louder + 5, kMostCount) : 0;
+    }
+}
+
+void AudioVqeFmpCalcBandNoiseVad(VqeFmpState* state, const float* levels)
+{
+    for (int band = 0; band < kFmpBands; ++band) {
+        int32_t& quieter = state->noiseCounters[band];
+        quieter = levels[band] < state->floor[band] ? fix::add32(quieter, 1) : 0;
+    }
+}
+
+void AudioVqeFmpSmoothFloorNoise(VqeFmpState* state, const float* levels)
+{
+    follow(*state, levels, 0.5f, 0.5f, [state](int band) { return state->noiseCounters[band] > 8; });
+}
+
+void AudioVqeFmpSlowRiseFloorNoise(VqeFmpState* state, const float* levels)
+{
+    const int32_t* const louder = state->speechCounters;
+    follow(*state, levels, 0.99f, 0.01f, [louder](int band) { return louder[band] == 0 || louder[band] > 20; });
+}
+
+void AudioVqeFmpFastDescendFloorNoise(VqeFmpState* state, const float* levels)
+{
+    follow(*state, levels, 0.7f, 0.3f, [state](int band) { return state->noiseCounters[band] > 1; });
+}
+
+void AudioVqeFmpInterpolateSpeechMag(const VqeFmpState* state, const float* magnitudes_before, float* floor)
+{
+    const BandEdges& edges = edges_of(*state);
+    for (int band = 0; band < kFmpBands; ++band) {
+        for (int bin = edges[band]; bin < edges[band + 1]; ++bin) {
+            floor[bin] = std::min(state->floor[band], magnitudes_before[bin]);
+        }
+    }
+}
+
+void AudioVqeFmpComfortNoise(VqeFmpState* state, float* processed, const float* magnitudes,
+                             const float* magnitudes_before, const float* floor, int32_t single)
+{
+    state->seed = static_cast<uint16_t>(state->seed * 31821u + 13849u);
+    if (single == 1) {
+        return;
+    }
+    const int first = state->seed % 128;
+    for (int bin = 0; bin < state->fftLength / 2; ++bin) {
+        const float now = magnitudes[bin];
+        float* const value = processed + 2 * bin;
+        if (now >= magnitudes_before[bin]) {
+            const float gain = magnitudes_before[bin] / std::max(now, 1e-9f);
+            value[0] *= gain;
+            value[1] *= gain;
+        } else if (state->addNoise == 1) {
+            const float missing = 1.0f - now / std::max({floor[bin], now, 1e-30f});
+            const float amplitude = static_cast<float>(state->levelFactor) * floor[bin] * missing / 32768.0f;
+            value[0] += amplitude * AUDIO_VQE_COMMON_PHASE_POSITION_COS_TAB[first + bin];
+            value[1] += amplitude * AUDIO_VQE_COMMON_PHASE_POSITION_SIN_TAB[first + bin];
+        }
+    }
 }
 
 void AudioVqeMaintainTraceInit(VqeMaintainTrace* trace)

@@ -78,6 +78,27 @@ TALKWELL_API int32_t AudioVqeVoiceFmpApply(VqeFmpState* const* states, VqeFreqDa
                                            int32_t aec_on, int32_t nr_on, VqeMaintainTrace* trace, float* scratch,
                                            int32_t single, int32_t enable);
 
+// One spectrum in the order of its stages. Magnitudes have a value for each bin, levels
+// one for each band; `before` is the spectrum that the noise reduction started from.
+TALKWELL_API void AudioVqeFmpProcess(VqeFmpState* state, float* processed, const float* before, int32_t aec_on,
+                                     int32_t nr_on, VqeMaintainTrace* trace, int32_t single);
+TALKWELL_API void AudioVqeFmpCalcEngAndMag(const float* spectrum, int32_t bins, float* powers, float* magnitudes);
+TALKWELL_API void AudioVqeFmpCalcBandMag(const VqeFmpState* state, const float* magnitudes, float* levels);
+TALKWELL_API int32_t AudioVqeFmpFrameVadJudge(VqeFmpState* state, const float* levels);
+TALKWELL_API int32_t AudioVqeFmpJudgeEchoAera(const float* powers, const float* powers_before, int32_t bins);
+TALKWELL_API int32_t AudioVqeFmpReviseFrameVad(const float* magnitudes, const float* magnitudes_before, int32_t bins,
+                                               int32_t speech, int32_t has_lost_bins);
+TALKWELL_API void AudioVqeFmpFirstEstimateNoise(VqeFmpState* state, const float* levels);
+TALKWELL_API void AudioVqeFmpCalcBandSpeechVad(VqeFmpState* state, const float* levels);
+TALKWELL_API void AudioVqeFmpCalcBandNoiseVad(VqeFmpState* state, const float* levels);
+TALKWELL_API void AudioVqeFmpSmoothFloorNoise(VqeFmpState* state, const float* levels);
+TALKWELL_API void AudioVqeFmpSlowRiseFloorNoise(VqeFmpState* state, const float* levels);
+TALKWELL_API void AudioVqeFmpFastDescendFloorNoise(VqeFmpState* state, const float* levels);
+TALKWELL_API void AudioVqeFmpInterpolateSpeechMag(const VqeFmpState* state, const float* magnitudes_before,
+                                                  float* floor);
+TALKWELL_API void AudioVqeFmpComfortNoise(VqeFmpState* state, float* processed, const float* magnitudes,
+                                          const float* magnitudes_before, const float* floor, int32_t single);
+
 TALKWELL_API void AudioVqeMaintainTraceInit(VqeMaintainTrace* trace);
 TALKWELL_API void AudioVqeMaintainTrace(VqeMaintainTrace* trace, uint32_t step);
 

@@ -49,17 +49,6 @@ void find_slopes(const VqeDrcParams& params, int32_t* slopes)
     }
 }
 
-// Where the curve leads a level, dB Q4.
-int32_t follow_curve(const VqeDrcParams& params, const int32_t* slopes, int32_t level)
-{
-    for (int k = 1; k < 6; ++k) {
-        if (level >= params.inputKnees[k]) {
-            return params.outputLevels[k] + scaled(slopes[k - 1], level - params.inputKnees[k], 15);
-        }
-    }
-    return params.lowestOutput + scaled(slopes[5], level - params.lowestInput, 15);
-}
-
 int32_t linear_gain_q15(int32_t gain_db_q4)
 {
     constexpr int32_t kMostDbQ4 = 1536;
@@ -100,34 +89,6 @@ void remove_overshoots(int32_t* frame, int32_t length)
     }
 }
 
-struct Ramp {
-    int32_t gain_q15;
-    int32_t step_q15;  // taken off with every sample
-};
-
-// Measures the pre-gained frame and finds its gain.
-Ramp find_gain(VqeDrcChannel& channel, const int32_t* frame, int32_t* work)
-{
-    const int32_t length = channel.frameLength;
-    std::copy_n(frame, length, work);
-    AudioVqeDrcGainApplyPassGain(&channel, AudioVqeVoiceDrcGainApplyAllpassGain(&channel), work);
-    AudioVqeDrcGainApplySmoothSampleAlpha(&channel, work, work, smoothing_q20(channel.params.attack),
-                                          smoothing_q20(channel.params.release));
-    const int32_t peak = std::max(*std::max_element(work, work + length), 1);
-    const int32_t full_scale_gain = AudioVqeVoiceDrcLDivideQ2(kUnityQ15, peak, 15);
-
-    int32_t slopes[6];
-    int32_t level = 0;
-    find_slopes(channel.params, slopes);
-    const int32_t gain = AudioVqeDrcGainApplyDbToMulti(peak, &channel, slopes, &level);
-    if (full_scale_gain >= gain) {
-        return {gain, 0};
-    }
-    // The frame ends at full scale, and the next one starts from there.
-    channel.gainDbQ4 = -level;
-    return {gain, AudioVqeVoiceDrcLDivideQ2(gain - full_scale_gain, length * kUnityQ15, 15)};
-}
-
 int32_t apply(VqeDrcChannel& channel, int32_t* frame, int32_t* work)
 {
     constexpr int32_t kCounterEnd = 1 << 28;
@@ -135,13 +96,8 @@ int32_t apply(VqeDrcChannel& channel, int32_t* frame, int32_t* work)
     const int32_t length = channel.frameLength;
     channel.frameCounter = channel.frameCounter + 1 >= kCounterEnd ? kCounterRestart : channel.frameCounter + 1;
 
-    const Ramp ramp = find_gain(channel, frame, work);
-    AudioVqeDrcMultGainLastCal(&channel, frame, work, ramp.gain_q15, ramp.step_q15);
-    if (channel.frameCounter >= 2) {
-        AudioVqeDrcMultGainLast(&channel, frame, work);
-    }
-    AudioVqeDrcMutiAllpassionGain(&channel, work);
-    AudioVqeDrcMultGainPreventcClippingProcess(&channel, work, frame, nullptr);
+    const VqeDrcRamp ramp = AudioVqeDrcGainApply(&channel, frame, work);
+    AudioVqeDrcMultGain(&channel, ramp, frame, work);
     channel.endGainQ15 = fix::sat32(ramp.gain_q15 - int64_t{4} * ramp.step_q15 * (length / 4));
     return AudioVqeVoiceDrcCheckMem(&channel);
 }
@@ -332,6 +288,52 @@ int32_t AudioVqeVoiceDrcApply(VqeDrcState* state, int32_t* const* frames, int32_
     return 0;
 }
 
+// Where the curve leads a level_db_q4, dB Q4.
+int32_t AudioVqeVoiceDrcGainApplyDbGainTransform(const VqeDrcChannel* channel, const int32_t* slopes,
+                                                 int32_t level_db_q4)
+{
+    const VqeDrcParams& params = channel->params;
+    for (int k = 1; k < 6; ++k) {
+        if (level_db_q4 >= params.inputKnees[k]) {
+            return params.outputLevels[k] + scaled(slopes[k - 1], level_db_q4 - params.inputKnees[k], 15);
+        }
+    }
+    return params.lowestOutput + scaled(slopes[5], level_db_q4 - params.lowestInput, 15);
+}
+
+// Measures the pre-gained frame and finds its gain.
+VqeDrcRamp AudioVqeDrcGainApply(VqeDrcChannel* channel, const int32_t* frame, int32_t* work)
+{
+    const int32_t length = channel->frameLength;
+    std::copy_n(frame, length, work);
+    AudioVqeDrcGainApplyPassGain(channel, AudioVqeVoiceDrcGainApplyAllpassGain(channel), work);
+    AudioVqeDrcGainApplySmoothSampleAlpha(channel, work, work, smoothing_q20(channel->params.attack),
+                                          smoothing_q20(channel->params.release));
+    const int32_t peak = std::max(*std::max_element(work, work + length), 1);
+    const int32_t full_scale_gain = AudioVqeVoiceDrcLDivideQ2(kUnityQ15, peak, 15);
+
+    int32_t slopes[6];
+    int32_t level = 0;
+    find_slopes(channel->params, slopes);
+    const int32_t gain = AudioVqeDrcGainApplyDbToMulti(peak, channel, slopes, &level);
+    if (full_scale_gain >= gain) {
+        return {gain, 0};
+    }
+    // The frame ends at full scale, and the next one starts from there.
+    channel->gainDbQ4 = -level;
+    return {gain, AudioVqeVoiceDrcLDivideQ2(gain - full_scale_gain, length * kUnityQ15, 15)};
+}
+
+void AudioVqeDrcMultGain(const VqeDrcChannel* channel, VqeDrcRamp ramp, int32_t* frame, int32_t* work)
+{
+    AudioVqeDrcMultGainLastCal(channel, frame, work, ramp.gain_q15, ramp.step_q15);
+    if (channel->frameCounter >= 2) {
+        AudioVqeDrcMultGainLast(channel, frame, work);
+    }
+    AudioVqeDrcMutiAllpassionGain(channel, work);
+    AudioVqeDrcMultGainPreventcClippingProcess(channel, work, frame, nullptr);
+}
+
 int32_t AudioVqeVoiceDrcGainApplyAllpassGain(const VqeDrcChannel* channel)
 {
     const int32_t quarter_db = channel->params.preGainQuarterDb;
@@ -396,7 +398,7 @@ int32_t AudioVqeDrcGainApplyGain(int32_t log2_q15)
 int32_t AudioVqeDrcGainApplyDbToMulti(int32_t peak, VqeDrcChannel* channel, const int32_t* slopes, int32_t* level_db_q4)
 {
     const int32_t level = AudioVqeDrcGainApplyGain(AudioVqeDrcLog2(peak)) - kFullScaleDbQ4;
-    const int32_t target = follow_curve(channel->params, slopes, level) - level;
+    const int32_t target = AudioVqeVoiceDrcGainApplyDbGainTransform(channel, slopes, level) - level;
     channel->gainDbQ4 = AudioVqeVoiceDrcGainApplyGainControl(channel, 0, 0, target);
     *level_db_q4 = level;
     return linear_gain_q15(channel->gainDbQ4);

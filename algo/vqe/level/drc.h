@@ -47,6 +47,11 @@ struct VqeDrcState {
 };
 static_assert(sizeof(VqeDrcState) == 80);
 
+struct VqeDrcRamp {
+    int32_t gain_q15;
+    int32_t step_q15;  // taken off with every sample
+};
+
 extern "C" {
 
 TALKWELL_API int32_t AudioVqeDrcGetSize(int32_t channels, uint32_t* size);
@@ -56,7 +61,14 @@ TALKWELL_API int32_t AudioVqeDrcSetParams(VqeDrcState* state, const VqeDrcParams
 // Scratch: channels * (2 * frame length + 8) + frame length + 10 words.
 TALKWELL_API int32_t AudioVqeVoiceDrcApply(VqeDrcState* state, int32_t* const* frames, int32_t* scratch);
 
-// The stages of the functions above.
+// One frame of a channel in the order of its stages: finds the frame's gain, applies it.
+// work: one frame.
+TALKWELL_API VqeDrcRamp AudioVqeDrcGainApply(VqeDrcChannel* channel, const int32_t* frame, int32_t* work);
+TALKWELL_API void AudioVqeDrcMultGain(const VqeDrcChannel* channel, VqeDrcRamp ramp, int32_t* frame, int32_t* work);
+
+// Pieces of the functions above.
+TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyDbGainTransform(const VqeDrcChannel* channel, const int32_t* slopes,
+                                                              int32_t level_db_q4);
 TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyAllpassGain(const VqeDrcChannel* channel);
 TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainOne(int32_t delta, const int32_t* slopes);
 TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainSecond(int32_t delta, const int32_t* slopes);

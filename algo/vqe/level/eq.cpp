@@ -39,73 +39,23 @@ constexpr std::array<int32_t, 50> band_centres()
     return centres;
 }
 
-// A range of frequencies with one gain.
-struct Segments {
-    int32_t ends_hz[kMaxSegments];
-    float amplitudes[kMaxSegments];
-    int count = 0;
-};
-
-Segments segments_of(const VqeEqState& state, int first, int end)
+// The magnitudes of a response's bins below the Nyquist bin; they lie in `work`.
+float* magnitudes(VqeEqState& state, const float* response, float* work)
 {
-    Segments segments;
-    for (int band = first; band < end; ++band) {
-        if (band + 1 < end && state.gainsDb[band + 1] == state.gainsDb[band]) {
-            continue;
-        }
-        const auto gain_db = static_cast<float>(state.gainsDb[band] + state.offsetDb);
-        segments.ends_hz[segments.count] = AUDIO_EQ_FIR_BAND[band];
-        segments.amplitudes[segments.count] = AudioVqeVoicePowFloat(10.0f, gain_db / 20.0f);
-        ++segments.count;
-    }
-    AudioVqeEqCalculateFreq(segments.ends_hz, segments.count);
-    return segments;
-}
-
-// A linear-phase response with the wanted magnitude: the sum of one ideal band
-// pass for each segment, under a window.
-void design(VqeEqState& state, int band, const Segments& segments)
-{
-    constexpr float kPi = 3.1415926535897f;
-    float* const response = state.responses[band];
-    const float* const window = state.fftLength == 512 ? AUDIO_EQ_FIR_SWIN_512.data() : AUDIO_EQ_FIR_SWIN_1024.data();
-    std::fill_n(response, state.fftLength, 0.0f);
-    float low = 0.0f;
-    for (int segment = 0; segment < segments.count; ++segment) {
-        const float high = 2.0f * kPi * static_cast<float>(segments.ends_hz[segment]) / 16000.0f;
-        const float amplitude = segments.amplitudes[segment];
-        for (int n = 0; n < state.fftLength; ++n) {
-            const auto distance = static_cast<float>(n - state.halfFft);
-            response[n] +=
-                n == state.halfFft
-                    ? amplitude * (high - low) / kPi
-                    : amplitude * (approx::sin(high * distance) - approx::sin(low * distance)) / (distance * kPi);
-        }
-        low = high;
-    }
-    for (int n = 0; n < state.fftLength; ++n) {
-        response[n] *= window[n];
-    }
-}
-
-// Multiplies each bin below the Nyquist bin by the response's magnitude. The
-// middle band of a 48 kHz frame runs backwards in frequency, so its response does.
-void shape(VqeEqState& state, int band, float* spectrum, float* work)
-{
-    std::copy_n(state.responses[band], state.fftLength, work);
+    std::copy_n(response, state.fftLength, work);
     AudioVqeVoiceFloatFftR2cFloat32Neon(work, work, &state.fft, nullptr);
-    const int bins = state.halfFft;
-    const bool mirrored = band == 1;
-    float* const magnitudes = work + state.spectrumLength;
-    for (int k = 0; k < bins; ++k) {
-        magnitudes[k] = approx::root(work[2 * k] * work[2 * k] + work[2 * k + 1] * work[2 * k + 1]);
+    float* const result = work + state.spectrumLength;
+    for (int k = 0; k < state.halfFft; ++k) {
+        result[k] = approx::root(work[2 * k] * work[2 * k] + work[2 * k + 1] * work[2 * k + 1]);
     }
-    if (mirrored) {
-        std::reverse(magnitudes, magnitudes + bins);
-    }
+    return result;
+}
+
+void multiply(float* spectrum, const float* gains, int bins)
+{
     for (int k = 0; k < bins; ++k) {
-        spectrum[2 * k] *= magnitudes[k];
-        spectrum[2 * k + 1] *= magnitudes[k];
+        spectrum[2 * k] *= gains[k];
+        spectrum[2 * k + 1] *= gains[k];
     }
 }
 
@@ -188,10 +138,69 @@ int32_t AudioVqeEqFirSetParams(VqeEqState* state, const VqeEqParams* params)
         return -21;
     }
     state->offsetDb = params->offsetDb;
-    for (int band = 0, first = 0; first < state->bandCount; first = kBandEnds[band++]) {
-        design(*state, band, segments_of(*state, first, kBandEnds[band]));
-    }
+    AudioVqeEqFirInitCoe(state);
     return 0;
+}
+
+void AudioVqeEqFirInitCoe(VqeEqState* state)
+{
+    for (int band = 0, first = 0; first < state->bandCount; first = kBandEnds[band++]) {
+        AudioVqeEqFirCalculateImpulseResponse(state, first, kBandEnds[band], state->responses[band]);
+    }
+}
+
+void AudioVqeEqFirCalculateImpulseResponse(const VqeEqState* state, int32_t first, int32_t end, float* response)
+{
+    int32_t ends_hz[kMaxSegments];
+    float amplitudes[kMaxSegments];
+    int32_t count = 0;
+    for (int32_t band = first; band < end; ++band) {
+        if (band + 1 < end && state->gainsDb[band + 1] == state->gainsDb[band]) {
+            continue;
+        }
+        const auto gain_db = static_cast<float>(state->gainsDb[band] + state->offsetDb);
+        ends_hz[count] = AUDIO_EQ_FIR_BAND[band];
+        amplitudes[count] = AudioVqeVoicePowFloat(10.0f, gain_db / 20.0f);
+        ++count;
+    }
+    AudioVqeEqCalculateFreq(ends_hz, count);
+    AudioVqeEqCalculateBandNumHn(state, ends_hz, amplitudes, count, response);
+    const float* const window = state->fftLength == 512 ? AUDIO_EQ_FIR_SWIN_512.data() : AUDIO_EQ_FIR_SWIN_1024.data();
+    for (int n = 0; n < state->fftLength; ++n) {
+        response[n] *= window[n];
+    }
+}
+
+void AudioVqeEqCalculateBandNumHn(const VqeEqState* state, const int32_t* ends_hz, const float* amplitudes,
+                                  int32_t count, float* response)
+{
+    constexpr float kPi = 3.1415926535897f;
+    std::fill_n(response, state->fftLength, 0.0f);
+    float low = 0.0f;
+    for (int32_t segment = 0; segment < count; ++segment) {
+        const float high = 2.0f * kPi * static_cast<float>(ends_hz[segment]) / 16000.0f;
+        const float amplitude = amplitudes[segment];
+        for (int n = 0; n < state->fftLength; ++n) {
+            const auto distance = static_cast<float>(n - state->halfFft);
+            response[n] +=
+                n == state->halfFft
+                    ? amplitude * (high - low) / kPi
+                    : amplitude * (approx::sin(high * distance) - approx::sin(low * distance)) / (distance * kPi);
+        }
+        low = high;
+    }
+}
+
+void AudioVqeEqFirFreqProcess(VqeEqState* state, const float* response, float* spectrum, float* work)
+{
+    multiply(spectrum, magnitudes(*state, response, work), state->halfFft);
+}
+
+void AudioVqeEqFirMidFreqProcess(VqeEqState* state, const float* response, float* spectrum, float* work)
+{
+    float* const gains = magnitudes(*state, response, work);
+    std::reverse(gains, gains + state->halfFft);
+    multiply(spectrum, gains, state->halfFft);
 }
 
 int32_t AudioVqeEqApplyCheckInput(const VqeEqState* state, const VqeFreqData* data, const float* scratch)
@@ -241,7 +250,9 @@ int32_t AudioVqeVoiceEqApply(VqeEqState* state, VqeFreqData* data, float* scratc
         for (int band = 0; band < bands; ++band) {
             int32_t error = AudioVqeEqFirCheckMem(state);
             if (error == 0) {
-                shape(*state, band, data->entries[kSetA + channel][band], scratch);
+                // The middle band of a 48 kHz frame runs backwards in frequency.
+                (band == 1 ? AudioVqeEqFirMidFreqProcess : AudioVqeEqFirFreqProcess)(
+                    state, state->responses[band], data->entries[kSetA + channel][band], scratch);
                 error = AudioVqeEqFirCheckMem(state);
             }
             result = bands == 1 ? error : result + error;

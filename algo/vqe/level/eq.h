@@ -52,7 +52,18 @@ TALKWELL_API int32_t AudioVqeEqFirSetParams(VqeEqState* state, const VqeEqParams
 // Scratch: three spectra and a working area of 8 * FFT length + 2 floats.
 TALKWELL_API int32_t AudioVqeVoiceEqApply(VqeEqState* state, VqeFreqData* data, float* scratch);
 
-// The stages of the functions above.
+// The design: all responses, the one for bands first .. end - 1, and its ideal form, the
+// sum of a band pass for each range with one gain.
+TALKWELL_API void AudioVqeEqFirInitCoe(VqeEqState* state);
+TALKWELL_API void AudioVqeEqFirCalculateImpulseResponse(const VqeEqState* state, int32_t first, int32_t end,
+                                                        float* response);
+TALKWELL_API void AudioVqeEqCalculateBandNumHn(const VqeEqState* state, const int32_t* ends_hz, const float* amplitudes,
+                                               int32_t count, float* response);
+// Multiply a spectrum by a response's magnitude, upwards or downwards in frequency.
+TALKWELL_API void AudioVqeEqFirFreqProcess(VqeEqState* state, const float* response, float* spectrum, float* work);
+TALKWELL_API void AudioVqeEqFirMidFreqProcess(VqeEqState* state, const float* response, float* spectrum, float* work);
+
+// Pieces of the functions above.
 TALKWELL_API int32_t AudioVqeEqApplyCheckInput(const VqeEqState* state, const VqeFreqData* data, const float* scratch);
 TALKWELL_API int32_t AudioVqeEqApplyCheckOutnumSamplate(const VqeEqState* state);
 TALKWELL_API int32_t AudioVqeEqFirCheckMem(const VqeEqState* state);

@@ -215,6 +215,18 @@ void AudioVqeLimiterTimeGainCtrl(const int32_t* in, int32_t* out, float* gain, i
     *gain = now;
 }
 
+void AudioVqeLimiterGainApply(VqeLimiterChannel* channel, const int32_t* in, int16_t* out, int32_t least_peak,
+                              int32_t* work)
+{
+    const int32_t length = channel->frameLength;
+    const int32_t peak =
+        channel->useEnvelope != 0 ? follow_envelope(*channel, in) : AudioVqeLimiteMaxAbs32Vec(in, length);
+    channel->meanLevel = mean_level(in, length);
+    AudioVqeLimiterGainCalc(channel, std::max(peak, least_peak));
+    AudioVqeLimiterTimeGainCtrl(in, work, &channel->gain, length, channel->targetGain);
+    AudioVqeVoiceCommonVecCopyInt32toInt16(work, length, out);
+}
+
 int32_t AudioVqeVoiceLimiterApply(VqeLimiterState* state, int32_t* const* in, int16_t* const* out, int32_t* scratch)
 {
     constexpr int32_t kLeastPeak = 32767;
@@ -241,13 +253,7 @@ int32_t AudioVqeVoiceLimiterApply(VqeLimiterState* state, int32_t* const* in, in
         if (const int32_t error = AudioVqeLimiterCheckMem(channel); error != 0) {
             return error;
         }
-        const int32_t length = channel->frameLength;
-        const int32_t peak =
-            channel->useEnvelope != 0 ? follow_envelope(*channel, in[i]) : AudioVqeLimiteMaxAbs32Vec(in[i], length);
-        channel->meanLevel = mean_level(in[i], length);
-        AudioVqeLimiterGainCalc(channel, std::max(peak, kLeastPeak));
-        AudioVqeLimiterTimeGainCtrl(in[i], scratch, &channel->gain, length, channel->targetGain);
-        AudioVqeVoiceCommonVecCopyInt32toInt16(scratch, length, out[i]);
+        AudioVqeLimiterGainApply(channel, in[i], out[i], kLeastPeak, scratch);
         if (const int32_t error = AudioVqeLimiterCheckMem(channel); error != 0) {
             return error;
         }

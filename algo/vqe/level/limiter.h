@@ -57,6 +57,8 @@ TALKWELL_API int32_t AudioVqeLimiterSetParamsCheckInput(const VqeLimiterState* s
 TALKWELL_API int32_t AudioVqeLimiterCheckMem(const VqeLimiterChannel* channel);
 TALKWELL_API int32_t AudioVqeVoiceLimiterApplyCheckInput(const VqeLimiterState* state, int32_t* const* in,
                                                          int16_t* const* out, const int32_t* scratch);
+TALKWELL_API void AudioVqeLimiterGainApply(VqeLimiterChannel* channel, const int32_t* in, int16_t* out,
+                                           int32_t least_peak, int32_t* work);
 TALKWELL_API void AudioVqeLimiterGainCalc(VqeLimiterChannel* channel, int32_t peak);
 TALKWELL_API void AudioVqeLimiterTimeGainCtrl(const int32_t* in, int32_t* out, float* gain, int32_t count,
                                               float target);
