@@ -151,8 +151,8 @@ void AudioVqeEqFirInitCoe(VqeEqState* state)
 
 void AudioVqeEqFirCalculateImpulseResponse(const VqeEqState* state, int32_t first, int32_t end, float* response)
 {
-    int32_t ends_hz[kMaxSegments];
-    float amplitudes[kMaxSegments];
+    int32_t ends_hz[kMaxSegments] = {};
+    float amplitudes[kMaxSegments] = {};
     int32_t count = 0;
     for (int32_t band = first; band < end; ++band) {
         if (band + 1 < end && state->gainsDb[band + 1] == state->gainsDb[band]) {
