@@ -60,6 +60,26 @@ bool is_within_reach(const std::string& format)
     return directives <= kReals && words <= kWords - 2;
 }
 
+// A format of sound directives, whose widths lie around the capacities: random
+// bytes seldom make one that prints anything.
+std::string random_directives(FuzzedDataProvider& input)
+{
+    static constexpr const char* kFlags[] = {"", "-", "0", "+", " ", "#"};
+    static constexpr const char* kSizes[] = {"", "", "", "hh", "h", "l", "ll", "I64"};
+    std::string format;
+    for (size_t left = input.ConsumeIntegralInRange<size_t>(1, kReals); left != 0; --left) {
+        format += input.ConsumeBool() ? "x%" : "%";
+        format += input.PickValueInArray(kFlags);
+        if (input.ConsumeBool())
+            format += std::to_string(input.ConsumeIntegralInRange<int>(1, 600));
+        if (input.ConsumeBool())
+            format += '.' + std::to_string(input.ConsumeIntegralInRange<int>(0, 600));
+        format += input.PickValueInArray(kSizes);
+        format += "diouxXpcCsSeEfFgG"[input.ConsumeIntegralInRange<size_t>(0, 16)];
+    }
+    return format;
+}
+
 }  // namespace
 
 extern "C" int LLVMFuzzerInitialize(int*, char***)
@@ -76,16 +96,19 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     FuzzedDataProvider input(data, size);
     const size_t capacity = input.ConsumeIntegralInRange<size_t>(1, 600);
     const size_t count = input.ConsumeIntegralInRange<size_t>(0, 700);
+    // The format comes before its arguments: short inputs have no bytes for both.
+    const bool is_sound = input.ConsumeBool();
+    const std::string format = is_sound ? random_directives(input) : input.ConsumeRandomLengthString(200);
     const std::string text = input.ConsumeRandomLengthString(64);
     Arguments arguments;
     for (double& real : arguments.real)
         real = input.ConsumeFloatingPoint<double>();
     const int number = input.ConsumeIntegral<int>();
-    const std::string format = input.ConsumeRemainingBytesAsString();
     const bool takes_text = format.find_first_of("sS") != std::string::npos;
     const bool takes_width = format.find('*') != std::string::npos;
     const bool takes_real = format.find_first_of("eEfFgG") != std::string::npos;
-    if (!is_within_reach(format) || (takes_text && takes_width && takes_real))  // the address as a precision is slow
+    // The address as a precision is slow.
+    if (!is_sound && (!is_within_reach(format) || (takes_text && takes_width && takes_real)))
         return 0;
 
     char* const place = reinterpret_cast<char*>(kTextAddress);
