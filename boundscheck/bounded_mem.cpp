@@ -32,8 +32,8 @@ bool is_valid_capacity(size_t capacity)
     return code;
 }
 
-// Why a copy is not plainly valid; 0 when there was simply nothing to do.
-[[gnu::cold, gnu::noinline]] int classify_copy(void* destination, size_t capacity, const void* source, size_t count)
+// What copies and moves refuse alike: 0, or the answer.
+int check_copy(void* destination, size_t capacity, const void* source, size_t count)
 {
     if (!is_valid_capacity(capacity))
         return SEC_ERANGE;
@@ -43,6 +43,15 @@ bool is_valid_capacity(size_t capacity)
         return clear(destination, capacity, SEC_EINVAL_RESET);
     if (count > capacity)
         return clear(destination, capacity, SEC_ERANGE_RESET);
+    return SEC_OK;
+}
+
+// Why a copy is not plainly valid; 0 when there was simply nothing to do.
+[[gnu::cold, gnu::noinline]] int classify_copy(void* destination, size_t capacity, const void* source, size_t count)
+{
+    const int code = check_copy(destination, capacity, source, count);
+    if (code != SEC_OK)
+        return code;
     if (destination != source && !are_apart(destination, source, count))
         return clear(destination, capacity, SEC_EOVERLAP_RESET);
     return SEC_OK;
@@ -105,14 +114,9 @@ int memcpy_sOptTc(void* destination, size_t capacity, const void* source, size_t
 
 int memmove_s(void* destination, size_t capacity, const void* source, size_t count)
 {
-    if (!is_valid_capacity(capacity))
-        return SEC_ERANGE;
-    if (destination == nullptr)
-        return SEC_EINVAL;
-    if (source == nullptr)
-        return clear(destination, capacity, SEC_EINVAL_RESET);
-    if (count > capacity)
-        return clear(destination, capacity, SEC_ERANGE_RESET);
+    const int code = check_copy(destination, capacity, source, count);
+    if (code != SEC_OK)
+        return code;
     if (destination != source && count != 0)
         std::memmove(destination, source, count);
     return SEC_OK;

@@ -168,6 +168,10 @@ TEST(BoundedPrint, WideEngine)
     EXPECT_EQ(swprintf_s(b, 700, L"%s %ws %S %ls %c %hc %C %d %.1f é", "é", "b", "c", L"€", L'é', 'f', 'g', -5, 1.5),
               22);
     EXPECT_STREQ(b, L"é b c € é f g -5 1.5 é");
+    // A character that the precision cuts is refused, not read to its end; a zero byte is a character.
+    EXPECT_EQ(swprintf_s(b, 700, L"%.1s", "é"), -1);
+    EXPECT_EQ(swprintf_s(b, 700, L"%hcx", 0), 2);
+    EXPECT_EQ(std::wstring(b, 3), std::wstring(L"\0x\0", 3));
 }
 
 }  // namespace

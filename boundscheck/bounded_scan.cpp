@@ -58,12 +58,12 @@ int count_or_failure(int result)
 extern "C" {
 
 // For a scan that cannot run: empties the first destination of the format when it is a text.
-void SecClearDestBuf(const char* input, const char* format, va_list arguments)
+TALKWELL_API void SecClearDestBuf(const char* input, const char* format, va_list arguments)
 {
     clear_first_destination(input, format, SecDecodeScanQualifier, arguments);
 }
 
-void SecClearDestBufW(const wchar_t* input, const wchar_t* format, va_list arguments)
+TALKWELL_API void SecClearDestBufW(const wchar_t* input, const wchar_t* format, va_list arguments)
 {
     clear_first_destination(input, format, SecDecodeScanQualifierW, arguments);
 }

@@ -6,6 +6,8 @@
 #include <cstdarg>
 #include <cstddef>
 
+#include "talkwell/export.h"
+
 inline constexpr int kPrintFormatError = -1;  // the format or a character's conversion; the text is empty
 inline constexpr int kPrintTruncated = -2;    // the first capacity - 1 characters stand
 
@@ -14,10 +16,10 @@ extern "C" {
 // Prints into `capacity` characters, terminator included and always written.
 // Returns the characters without the terminator, or one of the codes above.
 // `capacity` is at least 1.
-int SecVsnprintfImpl(char* destination, int capacity, const char* format, va_list arguments);
-int SecVswprintfImpl(wchar_t* destination, int capacity, const wchar_t* format, va_list arguments);
+TALKWELL_API int SecVsnprintfImpl(char* destination, int capacity, const char* format, va_list arguments);
+TALKWELL_API int SecVswprintfImpl(wchar_t* destination, int capacity, const wchar_t* format, va_list arguments);
 
 // One floating-point directive by the C library; answers as vsnprintf does.
-int SecFormatFloat(char* buffer, size_t size, const char* directive, ...);
+TALKWELL_API int SecFormatFloat(char* buffer, size_t size, const char* directive, ...);
 
 }  // extern "C"

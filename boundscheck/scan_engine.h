@@ -9,6 +9,7 @@
 #include <memory>
 
 #include "boundscheck/scan_source.h"
+#include "talkwell/export.h"
 
 inline constexpr int kScanParameterError = -2;
 
@@ -47,28 +48,35 @@ extern "C" {
 
 // Scan the source and close it. They return the number of fields assigned, -1
 // when the input ended before the first directive was done, or kScanParameterError.
-int SecInputS(SecScanSource* source, const char* format, va_list arguments);
-int SecInputSW(SecScanSource* source, const wchar_t* format, va_list arguments);
+TALKWELL_API int SecInputS(SecScanSource* source, const char* format, va_list arguments);
+TALKWELL_API int SecInputSW(SecScanSource* source, const wchar_t* format, va_list arguments);
 
 // Read what stands between the % at `format` and the conversion letter, to which
 // `format` moves. -1 when the width is too large.
-int SecDecodeScanQualifier(const char** format, SecScanState* state);
-int SecDecodeScanQualifierW(const wchar_t** format, SecScanState* state);
+TALKWELL_API int SecDecodeScanQualifier(const char** format, SecScanState* state);
+TALKWELL_API int SecDecodeScanQualifierW(const wchar_t** format, SecScanState* state);
 
 // Add the digit that was read last to the value.
-void SecAddHexDigit(SecScanState* state);
-void SecAddOctalDigit(SecScanState* state);
-void SecAddDecimalDigit(SecScanState* state);
+TALKWELL_API void SecAddHexDigit(SecScanState* state);
+TALKWELL_API void SecAddOctalDigit(SecScanState* state);
+TALKWELL_API void SecAddDecimalDigit(SecScanState* state);
 
 // Give the value its sign, and its limit when it was too large: for an int and
 // smaller, and for 64 bits.
-void SecFinishScanNumber(SecScanState* state);
-void SecFinishScanNumber64(SecScanState* state);
+TALKWELL_API void SecFinishScanNumber(SecScanState* state);
+TALKWELL_API void SecFinishScanNumber64(SecScanState* state);
+
+// Append the sign (a plus is left out) and the digits that come next to the text.
+// -1 when there is no memory.
+TALKWELL_API int SecReadFloatSign(SecScanSource* source, SecScanState* state, SecFloatText* text);
+TALKWELL_API int SecReadFloatSignW(SecScanSource* source, SecScanState* state, SecFloatText* text);
+TALKWELL_API int SecReadFloatDigits(SecScanSource* source, SecScanState* state, SecFloatText* text);
+TALKWELL_API int SecReadFloatDigitsW(SecScanSource* source, SecScanState* state, SecFloatText* text);
 
 // Double the room. -1 when there is no memory or the number is absurdly long;
 // the wide engine stops at a quarter of the length.
-int SecGrowFloatBuffer(SecFloatText* text);
-int SecGrowFloatBufferW(SecFloatText* text);
+TALKWELL_API int SecGrowFloatBuffer(SecFloatText* text);
+TALKWELL_API int SecGrowFloatBufferW(SecFloatText* text);
 
 }  // extern "C"
 

@@ -40,14 +40,14 @@ int append(SecFloatText& text, int character)
 }
 
 template <typename Char>
-int SecReadFloatSign(SecScanSource& source, SecScanState& state, SecFloatText& text)
+int read_sign(SecScanSource& source, SecScanState& state, SecFloatText& text)
 {
     const bool has_sign = accept<Char>(source, state, [](int c) { return c == '+' || c == '-'; });
     return has_sign && state.character == '-' ? append<Char>(text, '-') : 0;
 }
 
 template <typename Char>
-int SecReadFloatDigits(SecScanSource& source, SecScanState& state, SecFloatText& text)
+int read_digits(SecScanSource& source, SecScanState& state, SecFloatText& text)
 {
     while (accept<Char>(source, state, [](int c) { return c >= '0' && c <= '9'; })) {
         state.has_digit = true;
@@ -101,18 +101,40 @@ void SecFinishScanNumber(SecScanState* state)
         state->value = UINT32_MAX;
 }
 
+int SecReadFloatSign(SecScanSource* source, SecScanState* state, SecFloatText* text)
+{
+    return read_sign<char>(*source, *state, *text);
+}
+
+int SecReadFloatSignW(SecScanSource* source, SecScanState* state, SecFloatText* text)
+{
+    return read_sign<wchar_t>(*source, *state, *text);
+}
+
+int SecReadFloatDigits(SecScanSource* source, SecScanState* state, SecFloatText* text)
+{
+    return read_digits<char>(*source, *state, *text);
+}
+
+int SecReadFloatDigitsW(SecScanSource* source, SecScanState* state, SecFloatText* text)
+{
+    return read_digits<wchar_t>(*source, *state, *text);
+}
+
 template <typename Char>
 int read_float_text(SecScanSource& source, SecScanState& state, SecFloatText& text)
 {
+    const auto read_sign = sizeof(Char) == 1 ? SecReadFloatSign : SecReadFloatSignW;
+    const auto read_digits = sizeof(Char) == 1 ? SecReadFloatDigits : SecReadFloatDigitsW;
     text.length = 0;
-    if (SecReadFloatSign<Char>(source, state, text) != 0 || SecReadFloatDigits<Char>(source, state, text) != 0)
+    if (read_sign(&source, &state, &text) != 0 || read_digits(&source, &state, &text) != 0)
         return -1;
     if (accept<Char>(source, state, [](int c) { return c == '.'; }) &&
-        (append<Char>(text, '.') != 0 || SecReadFloatDigits<Char>(source, state, text) != 0))
+        (append<Char>(text, '.') != 0 || read_digits(&source, &state, &text) != 0))
         return -1;
     if (state.has_digit && accept<Char>(source, state, [](int c) { return c == 'e' || c == 'E'; }) &&
-        (append<Char>(text, 'e') != 0 || SecReadFloatSign<Char>(source, state, text) != 0 ||
-         SecReadFloatDigits<Char>(source, state, text) != 0))
+        (append<Char>(text, 'e') != 0 || read_sign(&source, &state, &text) != 0 ||
+         read_digits(&source, &state, &text) != 0))
         return -1;
     return 0;
 }

@@ -7,6 +7,8 @@
 #include <cstdio>
 #include <memory>
 
+#include "talkwell/export.h"
+
 enum ScanSourceKind : uint32_t {
     kScanString = 1,
     kScanFile = 2,
@@ -32,8 +34,8 @@ extern "C" {
 
 // The next character, or kScanEnd. Each call adds one to `count`, which is the
 // number of characters that the scan has consumed.
-int SecGetInputChar(SecScanSource* source, int* count);
-int SecGetInputCharW(SecScanSource* source, int* count);
+TALKWELL_API int SecGetInputChar(SecScanSource* source, int* count);
+TALKWELL_API int SecGetInputCharW(SecScanSource* source, int* count);
 
 }  // extern "C"
 
