@@ -299,12 +299,12 @@ TEST_F(Handsfree, NeedsAWorker)
     EXPECT_EQ(DSPLoadModel(), 1);
     EXPECT_EQ(phone::npu_leftovers(), "");
 
-    // With stacks of this size no thread can begin.
+    // With a stack of this size no thread can begin.
     DSPInitTaskInstance();
     pthread_attr_t normal, enormous;
     pthread_getattr_default_np(&normal);
     pthread_attr_init(&enormous);
-    pthread_attr_setstacksize(&enormous, size_t{1} << 46);
+    pthread_attr_setstacksize(&enormous, size_t{1} << 62);
     pthread_setattr_default_np(&enormous);
     EXPECT_EQ(DSPLoadModel(), 1);
     pthread_setattr_default_np(&normal);
@@ -325,15 +325,18 @@ TEST_F(Handsfree, StaysWholeOverThousandsOfFramesAndManyLoads)
     // Each run counts on in a state, and tells the count to the DSP.
     phone::set_npu_network(kModel, [](const phone::NpuTensors& in, const phone::NpuTensors& out) {
         out[0][0] = out[4][0] = in[5][0] + 1;
-        out[3][1027] = in[0][0] / 32767;
+        out[3][1027] = (in[0][0] + 0.5f) / 32767;
     });
     size_t results = 0;
     for (int load = 0; load < 30; ++load) {
         ASSERT_EQ(DSPLoadModel(), 0);
-        for (int frame = 0; frame < 100; ++frame)
-            ASSERT_EQ(process(frame), 0);
-        if (load % 2 == 0)
-            Dsp::result(results);  // otherwise the unload meets a run
+        const bool paced = load % 2 == 0;  // otherwise most frames are dropped, and the unload meets a run
+        for (size_t frame = 0; frame < 100; ++frame) {
+            ASSERT_EQ(process(static_cast<int32_t>(frame)), 0);
+            if (paced) {
+                ASSERT_EQ(Dsp::result(results + frame).arrays[5][513], static_cast<int16_t>(frame));
+            }
+        }
         ASSERT_EQ(DSPUnLoadModelAsync(), 0);
 
         const auto written = Dsp::written();
