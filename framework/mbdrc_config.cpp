@@ -18,6 +18,10 @@ constexpr size_t kPathBytes = 256;
 constexpr int kFirstBlockId = 30170;
 constexpr size_t kBlockBytes = kMbdrcBlockValues * sizeof(uint16_t);
 
+// Lines about the file as a whole carry the name of the setting's handler.
+#define LOG_FILE(level, format, ...) \
+    LOG_BARE(level, kDspLogTag, "%{public}s: " format, "set_mbdrc_cfg_file" __VA_OPT__(, ) __VA_ARGS__)
+
 // The name comes from outside: ".." would lead to any file of the phone.
 bool leaves_folder(std::string_view name)
 {
@@ -35,13 +39,13 @@ int read_plain_file(const char* path, mbdrc_config_t* config)
 {
     FILE* file = phone_fopen(path, "rb");
     if (file == nullptr) {
-        LOG_BARE(kPhoneLogError, kDspLogTag, "%{public}s: %{public}s file open failed", "set_mbdrc_cfg_file", path);
+        LOG_FILE(kPhoneLogError, "%{public}s file open failed", path);
         return -ENOSYS;
     }
     const size_t bytes = std::fread(config->values, 1, sizeof(config->values), file);
     std::fclose(file);
     if (bytes != sizeof(config->values)) {
-        LOG_BARE(kPhoneLogError, kDspLogTag, "%{public}s: %{public}s file fread failed", "set_mbdrc_cfg_file", path);
+        LOG_FILE(kPhoneLogError, "%{public}s file fread failed", path);
         return -ENOSYS;
     }
     config->bytes = bytes;
@@ -90,7 +94,7 @@ int parse_para_data(audio_utils_lib_t* lib, audio_utils_doc_t* doc, mbdrc_config
         }
         const malloc_ptr<char> owner(text);
         if (text == nullptr) {
-            LOG_DSP(kPhoneLogError, "input args wrong");
+            LOG_BARE(kPhoneLogError, kDspLogTag, "%{public}s: input args wrong", "save_para_value");
             continue;
         }
         if (!save_para_value(text, config->values + block * kMbdrcBlockValues)) {
@@ -129,15 +133,15 @@ int read_mbdrc_config(const char* name, mbdrc_config_t* config)
 {
     *config = {};
     if (leaves_folder(name)) {
-        LOG_DSP(kPhoneLogError, "refused, the name leads out of the folder");
+        LOG_FILE(kPhoneLogError, "refused, the name leads out of the folder");
         return -ENOSYS;
     }
     char path[kPathBytes] = {};
     if (snprintf_s(path, sizeof(path), sizeof(path) - 1, "%s%s", kFolder, name) < 0) {
-        LOG_DSP(kPhoneLogError, "snprintfs failed");
+        LOG_FILE(kPhoneLogError, "snprintfs failed");
         return -ENOSYS;
     }
-    LOG_DSP(kPhoneLogInfo, "parse MBDRC configuratuion file: %{public}s", path);
+    LOG_FILE(kPhoneLogInfo, "parse MBDRC configuratuion file: %{public}s", path);
     const char* format = std::strrchr(name, '.');
     if (format != nullptr && std::strncmp(format, ".cfg", 4) == 0) {
         return read_plain_file(path, config);
@@ -145,6 +149,6 @@ int read_mbdrc_config(const char* name, mbdrc_config_t* config)
     if (format != nullptr && std::strncmp(format, ".xml", 4) == 0) {
         return read_config_from_xml_file(path, config);
     }
-    LOG_DSP(kPhoneLogError, "wrong config file for MBDRC");
+    LOG_FILE(kPhoneLogError, "wrong config file for MBDRC");
     return -ENOSYS;
 }

@@ -114,6 +114,9 @@ TEST_F(Parameters, ScenesGoByPriorityToHandleAndDsp)
     }
     // A scene without priority is known, but never chosen.
     EXPECT_EQ(g_voip_appscene_mappings[2].priority, -1);
+    // With one it is: "d" is found behind "xd", even as the list's last character.
+    g_voip_appscene_mappings[2].priority = 1;
+    EXPECT_EQ(voip_pickup_scene("d"), 2);
 }
 
 TEST_F(Parameters, PhoneThatProcessesElsewhereTakesOnlyTheScene)
