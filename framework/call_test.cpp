@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -184,7 +185,7 @@ TEST_F(Call, BothDirectionsRunAtOnce)
             tx_.set_device(uplink_, 0, device);
             rx_.set_device(downlink_, 0, device);
             tx_.setParameter(uplink_, i % 3 == 0 ? "VOIP_VOIPALGOBYPASS_STATUS=open" : "VOIP_MD_MODE=LOW");
-            std::this_thread::yield();
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));  // the lock is not a fair one
         }
     });
     std::thread far_end([&] { listen(100, Noise{}); });
