@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "framework/stream.h"
+#include "platform/host/monitor_hooks.h"
 #include "platform/host/test_phone.h"
 #include "talkwell/module.h"
 
@@ -172,6 +173,35 @@ TEST_F(Call, IsLeftToTheDspAsShipped)
         words.resize(expected[i].size());
         EXPECT_EQ(words, expected[i]);
     }
+}
+
+// The monitor's library is closed with the uplink. What it had installed must be gone by then.
+TEST_F(Call, TellsTheMonitorAndOutlivesIt)
+{
+    phone::reset_monitor();
+    phone_.add_monitor();
+    start(kHandsfree);
+    talk(1, Noise{});
+    listen(1, Noise{});
+    const std::pair<const char*, int> expected[] = {
+        {"qcom_mvm_cmd_proc", 2},  {"tx micin set_param", 1},  {"quality tx frame", 2},    {"echo report", 2},
+        {"quality 3a feature", 2}, {"tx micin process", 2},    {"micstem frame count", 2}, {"tx codecin process", 2},
+        {"bigdata time count", 1}, {"rx codecout process", 2}, {"quality device used", 2}, {"quality rx frame", 2},
+        {"rx spkout process", 2},  {"quality complexity", 4},
+    };
+    for (const auto& [call, count] : expected) {
+        EXPECT_EQ(phone::monitor_count(call), count) << call;
+    }
+    for (const phone::MonitorCall& call : phone::monitor_calls()) {
+        if (call.name.ends_with(" process")) {
+            EXPECT_EQ(call.arguments, std::vector<int64_t>{160}) << call.name << ": samples per channel of 10 ms";
+        }
+    }
+
+    tx_.release(uplink_);
+    uplink_ = nullptr;
+    listen(1, Noise{});
+    EXPECT_EQ(phone::monitor_count("rx spkout process"), 2);
 }
 
 // The host drives the directions from two threads and changes routes and settings from a third.

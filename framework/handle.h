@@ -23,7 +23,7 @@
 
 enum HandleState : int32_t {
     kStateNone = 0,        // still being made
-    kStateCreated = 1,     //
+    kStateCreated = 1,     // knows nothing of its streams yet
     kStateConfigured = 2,  // set_config placed the direction in this library
     kStateNvRead = 3,      // a parameter set lies in nv_params
     kStateReady = 4,       // the algorithms accepted it
