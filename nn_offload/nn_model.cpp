@@ -137,7 +137,7 @@ NnOpened open_nn_model(NnModel& model, const NnListener& listener)
 bool load_nn_file(NnModel& model)
 {
     const NnModelTexts& texts = model.texts;
-    const auto& [name, path, frame_inputs, results, pairs_by_outputs] = model.layout;
+    const char *name = model.layout.name, *path = model.layout.path;
     texts.log.info(texts.model, path, name);
     const NpuModelDescription description = {name, path, 0, "", "", 0, "", {1, 1, 1}, 0};
     const int32_t result = model.client.ModelManager_loadFromModelDescriptions(model.manager, &description, 1);
@@ -196,13 +196,20 @@ bool create_nn_tensors(NnModel& model)
         log.error("the tensors of %{public}s have other sizes than the DSP's blocks", model.layout.name);
         return false;
     }
-    if (!create_buffers(inputs) || !create_buffers(outputs)) {
-        log.error("no memory for the host's side of the tensors");
+    if (!model.layout.lasting_buffers && !create_nn_buffers(model))
         return false;
-    }
-    log.info(texts.buffers_created);
     info.reset();
     log.info(texts.tensors_created);
+    return true;
+}
+
+bool create_nn_buffers(NnModel& model)
+{
+    if (!create_buffers(model.inputs) || !create_buffers(model.outputs)) {
+        model.texts.log.error("no memory for the host's side of the tensors");
+        return false;
+    }
+    model.texts.log.info(model.texts.buffers_created);
     return true;
 }
 

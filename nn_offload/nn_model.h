@@ -23,6 +23,8 @@ struct NnModelLayout {
     std::span<const int32_t> frame_inputs, results;
     // State input k belongs to state output k, for every state input (or output).
     bool pairs_by_outputs;
+    // The service has the host buffers ready; loading and unloading the model leave them alone.
+    bool lasting_buffers = false;
 };
 
 // A text that a model doesn't have is null: nothing is logged then.
@@ -129,6 +131,8 @@ void set_nn_priority(NnModel& model, int32_t priority);
 // The tensors, and zeroed host buffers of their sizes where there are none yet.
 // Fails, too, when the model isn't the one that the layout describes.
 bool create_nn_tensors(NnModel& model);
+// The second half of the above: the host buffers alone, for tensors that are there.
+bool create_nn_buffers(NnModel& model);
 
 // ---- A run ---------------------------------------------------------------------
 

@@ -92,24 +92,26 @@ static_assert(sizeof(NnDspInputBlock) == 24656);
 
 inline constexpr int32_t kResultAnr = 1, kResultAnrWithReg = 2, kResultPnr = 3;
 
+struct PnrResult {
+    int16_t output_2[4][257];  // floats from 0, 514, 257 and 771
+    int16_t output_1[2][260];
+    int16_t output_3[2][260];
+    int16_t unused[4];
+};
+static_assert(sizeof(PnrResult) == 4144);
+
 struct NnDspOutputBlock {
     int32_t scalar;
     int32_t kind;
     union {
         int16_t anr[6][514];
-        struct {
-            int16_t output_2[4][257];  // floats from 0, 514, 257 and 771
-            int16_t output_1[2][260];
-            int16_t output_3[2][260];
-            int16_t unused[4];
-        } pnr;
+        PnrResult pnr;
     };
     int32_t reg[128];  // 9 fraction bits
     int32_t reg_extra[2];
     uint8_t unused_6696[1024];
 };
 static_assert(offsetof(NnDspOutputBlock, anr) == 8);
-static_assert(sizeof(NnDspOutputBlock::pnr) == 4144);
 static_assert(offsetof(NnDspOutputBlock, reg) == 6176);
 static_assert(offsetof(NnDspOutputBlock, reg_extra) == 6688);
 static_assert(sizeof(NnDspOutputBlock) == 7720);
