@@ -59,6 +59,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     }
     static Direction directions[] = {Direction::downlink(), Direction::uplink()};
     Direction& direction = directions[up];
+    // Parameter files of their full sizes, so that the stages that want one run too.
+    static std::vector<uint64_t> music(673'416 / 8), steering(73'728 / 8), noise(2'035'064 / 8), echo(843'016 / 8);
+    direction.bin = {music.data(), steering.data(), noise.data(), echo.data()};
 
     const size_t changes = (size - 1) / 3;
     const auto change = [&](size_t i) {

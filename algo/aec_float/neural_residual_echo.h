@@ -3,11 +3,11 @@
 
 #include <cstdint>
 
-#include "algo/aec_car/car_echo_canceller.h"
 #include "algo/float_frame/freq_data.h"
 #include "talkwell/export.h"
 
 struct AudioVqeAiResState;
+struct SreCarAecState;  // of the car's echo canceller
 
 struct AudioVqeAiResParams {
     uint8_t nlpOn;

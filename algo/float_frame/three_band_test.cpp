@@ -59,6 +59,19 @@ TEST(ThreeBand, EachToneLandsInItsBand)
     }
 }
 
+TEST(ThreeBand, ConstantStaysInTheLowestBand)
+{
+    VqeThreeBandState state{};
+    const std::vector<float> in(kLength, 1.0f);
+    std::vector<float> out(kLength);
+    for (int frame = 0; frame < 3; ++frame) {
+        AudioVqeVoiceThreeBandAnalysis(&state, in.data(), out.data(), kLength);
+    }
+    EXPECT_NEAR(out[80], 0.967785, 1e-6);
+    EXPECT_NEAR(out[240], 0.000852, 1e-6);
+    EXPECT_NEAR(out[400], 0.000061, 1e-6);
+}
+
 TEST(ThreeBand, FramesJoinWithoutASeam)
 {
     std::vector<float> in(768), whole(768), halves(768), out(768), joined(768);

@@ -25,12 +25,21 @@ int32_t AudioVqeWpeDrbInit(WpeDrbState* state, int32_t mic_count, int32_t, int32
     return mic_count < 1 || mic_count > 2 ? -9 : 0;
 }
 
-int32_t AudioVqeWpeDrbSetParams(WpeDrbState* state, const WpeDrbParams* params, int32_t)
+int32_t AudioVqeWpeDrbSetParams(WpeDrbState* state, const WpeDrbParams* params, int32_t mic_count)
 {
     if (state == nullptr) {
         return -40;
     }
-    return params == nullptr ? -42 : 0;
+    if (params == nullptr) {
+        return -42;
+    }
+    if (params->predictionDelay > 6) {
+        return -47;
+    }
+    if (params->predictionOrder > 20) {
+        return -48;
+    }
+    return mic_count < 1 || mic_count > 2 ? -67 : 0;
 }
 
 int32_t AudioVqeVoiceWpeDrbApply(WpeDrbState*, const VqeFreqData* data, int32_t, uint32_t spectrum_set, float* out,

@@ -20,6 +20,9 @@ int32_t AudioVqeMusicDetectionCreate(MusicDetectionState** handle, void* memory,
     if (memory == nullptr) {
         return -2;
     }
+    if (reinterpret_cast<uintptr_t>(memory) % 8 != 0) {
+        return -4;
+    }
     if (size < AudioVqeMusicDetectionSize()) {
         return -3;
     }
@@ -31,6 +34,9 @@ int16_t AudioVqeMusicDetectionCheck(const MusicDetectionParams* params)
 {
     if (params == nullptr) {
         return -30;
+    }
+    if (reinterpret_cast<uintptr_t>(params) % 8 != 0) {
+        return -32;
     }
     return params->window < 1 || params->window > 31 ? -31 : 0;
 }
@@ -51,6 +57,9 @@ int16_t AudioVqeMusicDetectionSetParams(MusicDetectionState* state, const MusicD
     }
     if (weights == nullptr) {
         return -14;
+    }
+    if (const int16_t error = AudioVqeMusicDetectionCheck(params); error != 0) {
+        return error;
     }
     state->mode = params->mode;
     return 0;

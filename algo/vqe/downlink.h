@@ -86,7 +86,8 @@ TALKWELL_API int32_t AudioVqeVoiceDownSetParamCore(VqeDownInstance* down, const 
 TALKWELL_API int32_t AudioVqeVoiceDownApplyCheck(const VqeDownInstance* down, const VqeIoChannels* io,
                                                  const void* scratch, uint32_t scratch_bytes);
 
-// Input slot 0, output slot 10.
+// Input slot 0, output slot 10. What the music detector heard last is process-wide
+// (g_music_probability): one instance at a time.
 TALKWELL_API int32_t AudioVqeVoiceApplyOnlyDown(VqeDownInstance* down, VqeIoChannels* io, void* scratch,
                                                 uint32_t scratch_bytes, VqeFrameStats* stats);
 // After the same frame of the first channel, with the same scratch; output slot 10.

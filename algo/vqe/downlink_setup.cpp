@@ -1,4 +1,6 @@
 // Sizes, builds and configures a downlink instance.
+#include <algorithm>
+
 #include "algo/vqe/chain.h"
 #include "algo/vqe/downlink.h"
 #include "algo/vqe/handle.h"
@@ -134,6 +136,8 @@ int32_t AudioVqeVoiceDownInit(void* handle, const VqeVoiceParams* params, void* 
     down.rate = static_cast<uint32_t>(blob.downlinkRate);
     down.frameLength = (long_frames ? 16 : 10) * down.rate / 1000;
     down.spectrumLength = down.fftSize + 2;
+    std::fill_n(down.musicFlags, 9, int8_t{0});
+    down.lastMusic = 0;
 
     const DownlinkSizes sizes = module_sizes();
     if (sizes.error != 0) {
@@ -147,7 +151,7 @@ int32_t AudioVqeVoiceDownInit(void* handle, const VqeVoiceParams* params, void* 
     AudioVqeVoiceThreeBandInit(&down.bands);
     down.guard1 = down.guard2 = down.guard3 = down.guard4 = down.guard5 = kGuardWord;
     down.magic = kInstanceMagic;
-    return set_up(down, blob, channel, header->bin);
+    return AudioVqeVoiceDownSetParamCore(&down, params, channel, &header->bin);
 }
 
 int32_t AudioVqeVoiceDownSetParam(VqeDownInstance* down, const VqeVoiceParams* params, int32_t channel,
@@ -165,11 +169,10 @@ int32_t AudioVqeVoiceDownSetParam(VqeDownInstance* down, const VqeVoiceParams* p
     if (down->magic != kInstanceMagic) {
         return -76;
     }
-    const ParamBlob blob = read_param_blob(params);
-    if (const int32_t error = check_downlink_header(blob, channel); error != 0) {
+    if (const int32_t error = check_downlink_header(read_param_blob(params), channel); error != 0) {
         return error;
     }
-    return set_up(*down, blob, channel, *bin);
+    return AudioVqeVoiceDownSetParamCore(down, params, channel, bin);
 }
 
 int32_t AudioVqeVoiceDownSetParamCore(VqeDownInstance* down, const VqeVoiceParams* params, int32_t channel,

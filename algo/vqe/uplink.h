@@ -152,6 +152,8 @@ TALKWELL_API int32_t AudioVqeVoiceApplyCheck(const VqeUpInstance* up, const VqeI
 
 // ---- One frame ----
 
+// Each variant keeps what its music detector heard last in a process-wide float,
+// g_music_probability...: no two instances may run the same variant at a time.
 TALKWELL_API int32_t AudioVqeVoiceApplyOnlyUp(VqeUpInstance* up, VqeIoChannels* io, void* scratch,
                                               uint32_t scratch_bytes, VqeFrameStats* stats, VqeAlgoContext* context);
 TALKWELL_API int32_t AudioVqeVoiceApplyOnlyUp16k(VqeUpInstance* up, VqeIoChannels* io, void* scratch,

@@ -328,8 +328,8 @@ int32_t AudioVqeVoiceUpInit(void* handle, const VqeVoiceParams* params, void* sc
         return -8;
     }
     const ParamBlob blob = read_param_blob(params);
-    for (const int32_t error :
-         {check_uplink_header(blob), check_frame(blob), check_car_mode(blob, blob.frameMs == 16, blob.micInputs)}) {
+    for (const int32_t error : {AudioVqeVoiceUpCheckParams(params), check_frame(blob),
+                                check_car_mode(blob, blob.frameMs == 16, blob.micInputs)}) {
         if (error != 0) {
             return error;
         }
@@ -366,7 +366,7 @@ int32_t AudioVqeVoiceUpInit(void* handle, const VqeVoiceParams* params, void* sc
     }
     up.guard1 = up.guard2 = up.guard3 = up.guard4 = up.guard5 = kGuardWord;
     up.magic = kInstanceMagic;
-    return set_up(up, blob, header->bin);
+    return AudioVqeVoiceUpSetParamCore(&up, params, &header->bin);
 }
 
 int32_t AudioVqeVoiceUpSetParam(VqeUpInstance* up, const VqeVoiceParams* params, const VqeBinParams* bin)
@@ -383,14 +383,13 @@ int32_t AudioVqeVoiceUpSetParam(VqeUpInstance* up, const VqeVoiceParams* params,
     if (up->magic != kInstanceMagic) {
         return -12;
     }
-    const ParamBlob blob = read_param_blob(params);
-    if (const int32_t error = check_uplink_header(blob); error != 0) {
+    if (const int32_t error = AudioVqeVoiceUpCheckParams(params); error != 0) {
         return error;
     }
-    if (const int32_t error = check_against_instance(*up, blob); error != 0) {
+    if (const int32_t error = check_against_instance(*up, read_param_blob(params)); error != 0) {
         return error;
     }
-    return set_up(*up, blob, *bin);
+    return AudioVqeVoiceUpSetParamCore(up, params, bin);
 }
 
 int32_t AudioVqeVoiceApplyCheck(const VqeUpInstance* up, const VqeIoChannels* io, const void* scratch,

@@ -380,7 +380,7 @@ int32_t AudioVqeVoiceGetStatLog(VqeAlgoContext* context, uint8_t* out, VqeFrameS
         return fixed_path_stat_log(*context, out, length);
     }
     // Levels count from -90 dB, and silence lies below that.
-    const auto level = [](int32_t db) { return static_cast<uint8_t>(std::clamp(90 + db, 0, 90)); };
+    const auto level = [](int32_t db) { return static_cast<uint8_t>(90 + std::clamp(db, -90, 0)); };
     std::memset(out, 0, 16);
     out[0] = level(stats->agcLevel[0]);
     out[1] = level(stats->agcLevel[1]);

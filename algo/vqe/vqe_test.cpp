@@ -90,6 +90,10 @@ TEST(VqeInit, RefusesWhatABlobMayNotSay)
         {"comfort noise alone", [](Blob& b) { b.set<uint16_t>(0, 0x0004); }, 0},
         {"both noise reducers", [](Blob& b) { b.set<uint16_t>(0, 0x1002); }, -58},
         {"echo canceller's block empty", [](Blob& b) { b.set<uint16_t>(0, 0x0001); }, -265},
+        {"AGC's", [](Blob& b) { b.set<uint16_t>(0, 0x0008); }, -384},
+        {"DRC's", [](Blob& b) { b.set<uint16_t>(0, 0x0010); }, -667},
+        {"DPGA's", [](Blob& b) { b.set<uint16_t>(0, 0x0400); }, -957},
+        {"EQ's and limiter's, which may be", [](Blob& b) { b.set<uint16_t>(0, 0x0060); }, 0},
         {"music detection without a window", [](Blob& b) { b.set<uint16_t>(0, 0x0100); }, -881},
         {"and without weights", [](Blob& b) { b.set<uint16_t>(0, 0x0100).set<int32_t>(392, 31); }, -864},
         {"beamformer without a table", [](Blob& b) { b.set<uint16_t>(0, 0x0200); }, -914},
@@ -344,8 +348,13 @@ TEST(VqeFixedPath, ConvertsFullBandFramesAroundTheChain)
         for (const int slot : {0, 1, 2, 10}) {
             up.frame(slot, frame);
         }
-        EXPECT_EQ(up.apply_up(), 0);
-        EXPECT_EQ(up.apply_down(), 0);
+        const std::vector<int16_t> input = tone(1000, 8000, static_cast<int>(rate), 40 * frame);
+        EXPECT_NEAR(amplitude(run(up, input, 1, frame, true), 30 * frame), 8000, 20);
+        EXPECT_EQ(up.stats.micRms[0], up.stats.outRms[0]);
+        EXPECT_EQ(up.stats.micRms[1], -110);
+        EXPECT_NEAR(amplitude(run(up, input, 0, frame, false), 30 * frame), 8000, 20);
+        EXPECT_EQ(up.stats.dlInRms, up.stats.dlOutRms);
+        EXPECT_EQ(up.set_up(blob), 0);
         up.context.isrcTable = nullptr;
         EXPECT_EQ(up.apply_up(), -110);
     }
