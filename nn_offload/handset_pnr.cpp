@@ -53,8 +53,8 @@ float* tensor_floats(int32_t input)
     return static_cast<float*>(raw);
 }
 
-// The ramp falls from 0.001 to 0.0001 over 257 floats; the network was trained
-// with five digits of each value. In units of 1e-8, rounded:
+// The ramp falls from 0.001 to 0.0001 over 257 floats, each rounded to five digits.
+// In units of 1e-8:
 //     100000 - 90000 i / 256
 float ramp_value(int32_t i)
 {
