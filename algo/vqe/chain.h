@@ -4,7 +4,8 @@
 #include <cstdint>
 #include <cstring>
 
-constexpr uint32_t kGuardWord = 0x5a5a5a5a;
+#include "algo/vqe/level/checks.h"
+
 constexpr uint32_t kInstanceMagic = 0x49825349;
 constexpr int kSpectrumFloats = 1026;  // of the longest FFT; every spectrum buffer has them
 
@@ -42,11 +43,6 @@ struct Steps {
         return result == 0;
     }
 };
-
-inline bool misaligned(const void* pointer, uintptr_t to)
-{
-    return reinterpret_cast<uintptr_t>(pointer) % to != 0;
-}
 
 constexpr uint32_t align8(uint32_t bytes)
 {

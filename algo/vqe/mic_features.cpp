@@ -72,7 +72,7 @@ void follow_near_end(State& state, int mics)
         for (int i = 0; i < 16; ++i) {
             sum += history[i];
         }
-        state.meanPeriodicities[mic] = sum / static_cast<int32_t>(std::min(state.frameCounter, 16u));
+        state.meanPeriodicities[mic] = sum / static_cast<int32_t>(std::clamp(state.frameCounter, 1u, 16u));
         for (int band = 0; band < kMcBands && state.meanPeriodicities[mic] <= kNoiseLike; ++band) {
             state.slowLevels[mic][band] += (state.levels[mic][band] - state.slowLevels[mic][band]) / 8;
         }

@@ -4,11 +4,10 @@
 #include <initializer_list>
 
 #include "algo/common/fixmath.h"
+#include "algo/vqe/level/checks.h"
 #include "algo/vqe/mic_state.h"
 
 namespace {
-
-constexpr uint32_t kGuardWord = 0x5a5a5a5a;
 
 using State = AudioVqeMcState;
 

@@ -120,6 +120,14 @@ TEST(MicManagement, IgnoresSlotsThatNameNoMicrophone)
     EXPECT_EQ(watch.stats.micBlocked | watch.stats.micDisabled, 0);
 }
 
+TEST(MicManagement, MeasuresBeforeAnyFrameWasCounted)
+{
+    Watch watch(2);
+    std::vector<uint64_t> scratch(4096);
+    EXPECT_EQ(AudioVqeVoiceMcFeature(watch.state(), &watch.data, &watch.refs, watch.frames, 0, 2, 0, scratch.data()),
+              0);
+}
+
 TEST(MicManagement, ChecksItsParameters)
 {
     Watch watch(2);

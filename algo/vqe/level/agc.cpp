@@ -7,23 +7,13 @@
 
 #include "algo/common/lanes.h"
 #include "algo/common/maths.h"
+#include "algo/vqe/level/checks.h"
 
 namespace {
 
-constexpr uint32_t kGuardWord = 0x5a5a5a5a;
 constexpr int kBins = 256;
 constexpr float kFullScale = 32768.0f;
 constexpr float kSilenceDb = -100.0f;
-
-bool misaligned(const void* pointer, uintptr_t to)
-{
-    return reinterpret_cast<uintptr_t>(pointer) % to != 0;
-}
-
-bool bad_count(int32_t channels)
-{
-    return channels < 1 || channels > 8;
-}
 
 float db_to_gain(float db)
 {
@@ -154,11 +144,10 @@ void track_speech(VqeAgcChannel& channel)
     }
 }
 
-void process(VqeAgcChannel& channel, float* samples, const float* spectrum, int fft_length)
+void process(VqeAgcChannel& channel, float* samples, const float* spectrum)
 {
-    channel.fftLength = static_cast<int16_t>(fft_length);
     AudioVqeAgcPreProc(&channel, samples);
-    if (fft_length == 512) {
+    if (channel.fftLength == 512) {
         AudioVqeAgcVoiceParaCalc(&channel, spectrum);
     } else {
         // Every second float of a longer spectrum, read as if it were a short one.
@@ -181,7 +170,7 @@ constinit const std::array<int16_t, 4> AGC_SUBBAND_NUM_IN_ZONE = {48, 16, 12, 32
 
 int32_t AudioVqeAgcGetSize(int32_t channels, uint32_t* size)
 {
-    if (bad_count(channels)) {
+    if (bad_channel_count(channels)) {
         return -1;
     }
     if (size == nullptr) {
@@ -205,7 +194,7 @@ int32_t AudioVqeAgcInitCheck(const VqeAgcState* state, int32_t rate, int32_t cha
     if (rate != 16000 && rate != 48000) {
         return -7;
     }
-    return bad_count(channels) ? -8 : 0;
+    return bad_channel_count(channels) ? -8 : 0;
 }
 
 void AudioVqeAgcInitSetParams(VqeAgcChannel* channel)
@@ -326,7 +315,7 @@ int32_t AudioVqeAgcSetParams(VqeAgcState* state, const VqeAgcParams* params, int
     if (const int32_t error = AudioVqeAgcSetParamsCheckNull(state, params); error != 0) {
         return error;
     }
-    if (bad_count(state->channelCount)) {
+    if (bad_channel_count(state->channelCount)) {
         return -52;
     }
     if (const int32_t error = AudioVqeAgcCheckParams(params); error != 0) {
@@ -368,7 +357,10 @@ int32_t AudioVqeVoiceAgcApplyCheck(const VqeAgcState* state, const VqeFreqData* 
     if (scratch == nullptr) {
         return -17;
     }
-    return misaligned(scratch, 8) ? -18 : 0;
+    if (misaligned(scratch, 8)) {
+        return -18;
+    }
+    return bad_channel_count(state->channelCount) ? -15 : 0;
 }
 
 int32_t AudioVqeVoiceAgcApplyCheckNull(const VqeAgcChannel* channel)
@@ -397,9 +389,6 @@ int32_t AudioVqeVoiceAgcApply(VqeAgcState* state, VqeFreqData* data, int32_t fft
     if (const int32_t error = AudioVqeVoiceAgcApplyCheck(state, data, fft_length, scratch); error != 0) {
         return error;
     }
-    if (bad_count(state->channelCount)) {
-        return -15;
-    }
     int32_t result = 0;
     for (int i = 0; i < state->channelCount; ++i) {
         VqeAgcChannel* const channel = state->channels[i];
@@ -409,7 +398,8 @@ int32_t AudioVqeVoiceAgcApply(VqeAgcState* state, VqeFreqData* data, int32_t fft
         if (const int32_t error = AudioVqeAgcCheckMem(channel); error != 0) {
             return error;
         }
-        process(*channel, data->entries[kTimeFrames + i][0], data->entries[kSetA + i][0], fft_length);
+        AudioVqeAgcApplySetParams(channel, fft_length, data);
+        process(*channel, data->entries[kTimeFrames + i][0], data->entries[kSetA + i][0]);
         result = AudioVqeAgcCheckMem(channel);
     }
     return result;

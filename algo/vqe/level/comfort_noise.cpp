@@ -5,10 +5,10 @@
 #include "algo/common/constmath.h"
 #include "algo/common/fixmath.h"
 #include "algo/common/floatmath.h"
+#include "algo/vqe/level/checks.h"
 
 namespace {
 
-constexpr uint32_t kGuardWord = 0x5a5a5a5a;
 constexpr int kMostBins = 513;
 using BandEdges = std::array<int16_t, kFmpBands + 1>;
 

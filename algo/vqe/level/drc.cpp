@@ -3,24 +3,14 @@
 #include <algorithm>
 
 #include "algo/common/fixmath.h"
+#include "algo/vqe/level/checks.h"
 #include "algo/vqe/level/drc_math.h"
 
 namespace {
 
-constexpr uint32_t kGuardWord = 0x5a5a5a5a;
 constexpr int32_t kUnityQ15 = 32768;
 constexpr int32_t kFullScaleDbQ4 = 1445;
 constexpr int kCrossfade = 64;  // samples
-
-bool misaligned(const void* pointer, uintptr_t to)
-{
-    return reinterpret_cast<uintptr_t>(pointer) % to != 0;
-}
-
-bool bad_count(int32_t channels)
-{
-    return channels < 1 || channels > 8;
-}
 
 // a * b / 2^shift, to the nearest.
 inline int32_t scaled(int64_t a, int64_t b, int shift)
@@ -108,7 +98,7 @@ extern "C" {
 
 int32_t AudioVqeDrcGetSize(int32_t channels, uint32_t* size)
 {
-    if (bad_count(channels)) {
+    if (bad_channel_count(channels)) {
         return -1;
     }
     if (size == nullptr) {
@@ -133,7 +123,7 @@ int32_t AudioVqeDrcInit(VqeDrcState* state, int32_t rate, int32_t channels, int3
     if (rate != 16000 && rate != 48000) {
         return -4;
     }
-    if (bad_count(channels)) {
+    if (bad_channel_count(channels)) {
         return -5;
     }
     *state = {};
@@ -222,7 +212,7 @@ int32_t AudioVqeDrcSetParams(VqeDrcState* state, const VqeDrcParams* params)
     if (misaligned(params, 8)) {
         return -12;
     }
-    if (bad_count(state->channelCount)) {
+    if (bad_channel_count(state->channelCount)) {
         return -13;
     }
     for (int i = 0; i < state->channelCount; ++i) {
@@ -268,7 +258,7 @@ int32_t AudioVqeVoiceDrcApply(VqeDrcState* state, int32_t* const* frames, int32_
     if (const int32_t error = AudioVqeVoiceDrcApplyInputCheck(state, frames, scratch); error != 0) {
         return error;
     }
-    if (bad_count(state->channelCount)) {
+    if (bad_channel_count(state->channelCount)) {
         return -35;
     }
     for (int i = 0; i < state->channelCount; ++i) {

@@ -42,8 +42,9 @@ int32_t low32(int64_t x)
 // 2^x for -1 < x < 1: Q15 in, Q14 out.
 int32_t exp2_q14(int32_t x)
 {
-    const auto square = static_cast<int32_t>(AudioVqeVoiceMultiInt16toInt16(fix::sat16(x), fix::sat16(x)));
-    return AudioVqeVoiceRound(2 * (5615 * square + 10643 * x) + 0x403c0000);
+    const int16_t fraction = fix::sat16(x);
+    const int32_t square = AudioVqeVoiceMultiInt16toInt16(fraction, fraction);
+    return AudioVqeVoiceRound(2 * (5615 * square + 10643 * fraction) + 0x403c0000);
 }
 
 }  // namespace

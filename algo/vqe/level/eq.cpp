@@ -5,17 +5,12 @@
 
 #include "algo/common/floatmath.h"
 #include "algo/vqe/kaiser.h"
+#include "algo/vqe/level/checks.h"
 
 namespace {
 
-constexpr uint32_t kGuardWord = 0x5a5a5a5a;
 constexpr int kBandEnds[] = {30, 40, 50};  // of the three 16 kHz bands
 constexpr int kMaxSegments = 30;
-
-bool misaligned(const void* pointer, uintptr_t to)
-{
-    return reinterpret_cast<uintptr_t>(pointer) % to != 0;
-}
 
 template <int kLength>
 constexpr std::array<float, kLength> kaiser_window()
@@ -93,7 +88,7 @@ int32_t AudioVqeEqFirInit(VqeEqState* state, int32_t fft_length, int32_t frame_l
     if (fft_length != 512 && fft_length != 1024) {
         return -4;
     }
-    if (channels < 1 || channels > 8) {
+    if (bad_channel_count(channels)) {
         return -5;
     }
     std::memset(static_cast<void*>(state), 0, sizeof(*state));
@@ -225,7 +220,7 @@ int32_t AudioVqeEqApplyCheckInput(const VqeEqState* state, const VqeFreqData* da
 
 int32_t AudioVqeEqApplyCheckOutnumSamplate(const VqeEqState* state)
 {
-    if (state->channelCount < 1 || state->channelCount > 8) {
+    if (bad_channel_count(state->channelCount)) {
         return -12;
     }
     return state->rate != 16000 && state->rate != 48000 ? -13 : 0;

@@ -5,21 +5,11 @@
 
 #include "algo/common/fixmath.h"
 #include "algo/common/maths.h"
+#include "algo/vqe/level/checks.h"
 
 namespace {
 
-constexpr uint32_t kGuardWord = 0x5a5a5a5a;
 constexpr float kFullScale = 32768.0f;
-
-bool misaligned(const void* pointer)
-{
-    return reinterpret_cast<uintptr_t>(pointer) % 8 != 0;
-}
-
-bool bad_count(int32_t channels)
-{
-    return channels < 1 || channels > 8;
-}
 
 int32_t follow_envelope(VqeLimiterChannel& channel, const int32_t* in)
 {
@@ -48,13 +38,13 @@ extern "C" {
 
 int32_t AudioVqeLimiterGetSize(int32_t channels, uint32_t* size)
 {
-    if (bad_count(channels)) {
+    if (bad_channel_count(channels)) {
         return -1;
     }
     if (size == nullptr) {
         return -2;
     }
-    if (reinterpret_cast<uintptr_t>(size) % 4 != 0) {
+    if (misaligned(size, 4)) {
         return -3;
     }
     *size = static_cast<uint32_t>(channels * sizeof(VqeLimiterChannel) + sizeof(VqeLimiterState));
@@ -66,13 +56,13 @@ int32_t AudioVqeLimiterInit(VqeLimiterState* state, int32_t rate, int32_t channe
     if (state == nullptr) {
         return -4;
     }
-    if (misaligned(state)) {
+    if (misaligned(state, 8)) {
         return -5;
     }
     if (rate != 16000 && rate != 48000) {
         return -6;
     }
-    if (bad_count(channels)) {
+    if (bad_channel_count(channels)) {
         return -7;
     }
     *state = {};
@@ -96,13 +86,13 @@ int32_t AudioVqeLimiterSetParamsCheckInput(const VqeLimiterState* state, const V
     if (state == nullptr) {
         return -9;
     }
-    if (misaligned(state)) {
+    if (misaligned(state, 8)) {
         return -10;
     }
     if (params == nullptr) {
         return -11;
     }
-    return misaligned(params) ? -12 : 0;
+    return misaligned(params, 8) ? -12 : 0;
 }
 
 int32_t AudioVqeLimiterCheckMem(const VqeLimiterChannel* channel)
@@ -115,7 +105,7 @@ int32_t AudioVqeLimiterSetParams(VqeLimiterState* state, const VqeLimiterParams*
     if (const int32_t error = AudioVqeLimiterSetParamsCheckInput(state, params); error != 0) {
         return error;
     }
-    if (bad_count(state->channelCount)) {
+    if (bad_channel_count(state->channelCount)) {
         return -13;
     }
     if (params->ceilingHalfDb > 0) {
@@ -132,7 +122,7 @@ int32_t AudioVqeLimiterSetParams(VqeLimiterState* state, const VqeLimiterParams*
         if (channel == nullptr) {
             return -14;
         }
-        if (misaligned(channel)) {
+        if (misaligned(channel, 8)) {
             return -15;
         }
         channel->ceilingHalfDb = params->ceilingHalfDb;
@@ -155,7 +145,7 @@ int32_t AudioVqeVoiceLimiterApplyCheckInput(const VqeLimiterState* state, int32_
     if (state == nullptr) {
         return -27;
     }
-    if (misaligned(state)) {
+    if (misaligned(state, 8)) {
         return -28;
     }
     if (in == nullptr) {
@@ -167,7 +157,7 @@ int32_t AudioVqeVoiceLimiterApplyCheckInput(const VqeLimiterState* state, int32_
     if (scratch == nullptr) {
         return -31;
     }
-    return misaligned(scratch) ? -32 : 0;
+    return misaligned(scratch, 8) ? -32 : 0;
 }
 
 int32_t AudioVqeLimiteMaxAbs32Vec(const int32_t* x, int32_t count)
@@ -233,21 +223,21 @@ int32_t AudioVqeVoiceLimiterApply(VqeLimiterState* state, int32_t* const* in, in
     if (const int32_t error = AudioVqeVoiceLimiterApplyCheckInput(state, in, out, scratch); error != 0) {
         return error;
     }
-    if (bad_count(state->channelCount)) {
+    if (bad_channel_count(state->channelCount)) {
         return -33;
     }
     for (int i = 0; i < state->channelCount; ++i) {
-        if (misaligned(in[i])) {
+        if (misaligned(in[i], 8)) {
             return -30;
         }
-        if (misaligned(out[i])) {
+        if (misaligned(out[i], 8)) {
             return -25;
         }
         VqeLimiterChannel* const channel = state->channels[i];
         if (channel == nullptr) {
             return -34;
         }
-        if (misaligned(channel)) {
+        if (misaligned(channel, 8)) {
             return -35;
         }
         if (const int32_t error = AudioVqeLimiterCheckMem(channel); error != 0) {

@@ -1,0 +1,17 @@
+// What every module checks before it touches a state.
+#pragma once
+
+#include <cstdint>
+
+constexpr uint32_t kGuardWord = 0x5a5a5a5a;  // stands between a state's fields
+
+inline bool misaligned(const void* pointer, uintptr_t to)
+{
+    return reinterpret_cast<uintptr_t>(pointer) % to != 0;
+}
+
+// A state has room for eight channels.
+constexpr bool bad_channel_count(int32_t channels)
+{
+    return channels < 1 || channels > 8;
+}
