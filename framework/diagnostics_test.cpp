@@ -116,10 +116,33 @@ TEST_F(Diagnostics, EarlierRecordingsMakeRoomOldestFirst)
     EXPECT_TRUE(phone.exists(folder + "/20200102-000000_0_voip_nca_ui"));
 
     // A single write beyond the whole budget.
+    open_nca_dump_files_direct(&handle, true);
     dump(0, std::string(1920, 'd'));
     EXPECT_EQ(handle.dump.dump_bytes_total, 1920u);
+    close_dump_files(&handle);
+    EXPECT_EQ(files().at("0_voip_nca_ui_0.0ch.16bit.pcm").size(), 1920u);
     EXPECT_FALSE(phone.exists(folder + "/20200102-000000_0_voip_nca_ui"));
     EXPECT_TRUE(phone.exists(folder + "/notes"));
+}
+
+TEST_F(Diagnostics, RecordingsThatTheOtherDirectionRemovedTakeNoRoom)
+{
+    const std::string gone = std::string(kFolder) + "/20200101-000000_0_voip_nca_ui";
+    const std::string stuck = std::string(kFolder) + "/20200102-000000_0_voip_nca_ui";
+    phone.write(gone, std::string(900, 'a'));
+    phone.write(stuck, std::string(30, 'b'));
+    init(1, "1000");
+    std::filesystem::remove(phone.path(gone));
+    dump(0, std::string(100, 'c'));
+    EXPECT_EQ(handle.dump.dump_bytes_total, 130u);
+    EXPECT_EQ(handle.dump.dump_bytes_reserved, 0u);
+
+    // One that can't be removed takes its room for good.
+    std::filesystem::remove(phone.path(stuck));
+    phone.write(stuck + "/file", "");
+    dump(0, std::string(900, 'c'));
+    EXPECT_EQ(handle.dump.dump_bytes_reserved, 30u);
+    EXPECT_EQ(handle.dump.dump_bytes_total, 930u);
 }
 
 TEST_F(Diagnostics, FullBudgetWritesOverFromTheStart)

@@ -164,7 +164,8 @@ uint64_t remove_history(dump_state_t& dump, uint64_t total)
         LOG_LINE(kPhoneLogDebug, kTag, "dump_data",
                  "i: %{public}d, exceed threshold, gap: %{public}u, removing %{public}u bytes, '%{public}s'",
                  static_cast<int>(dump.hist_index), limited(total - dump.dump_threshold), file.bytes, file.path);
-        if (phone_remove(file.path) == 0) {
+        // The other direction counts the same earlier recordings and may have removed this one.
+        if (phone_remove(file.path) == 0 || errno == ENOENT) {
             total -= std::min<uint64_t>(total, file.bytes);
         } else {
             LOG_LINE(kPhoneLogWarn, kTag, "dump_data", "remove '%{public}s' failed, bytes: %{public}u", file.path,
