@@ -71,6 +71,9 @@ struct vqm_echodet_report_t {
 static_assert(sizeof(vqm_echodet_report_t) == 32);
 static_assert(offsetof(vqm_echodet_report_t, values) == 24);
 
+// What the monitor learns about a call at one of its events.
+using vqm_bigdata_record_t = uint8_t[16];
+
 struct vqm_callbacks_t {
     struct {
         int (*report)(int32_t id, const vqm_echodet_report_t* report, uint32_t length);
@@ -97,8 +100,8 @@ struct vqm_callbacks_t {
         void (*device_change)(uint32_t device_type, const uint8_t* record);
         void (*hangup)(const uint8_t* record);
         vqm_statlog_getter_t getter;
-        uint8_t device_change_record[16];
-        uint8_t hangup_record[16];
+        vqm_bigdata_record_t device_change_record;
+        vqm_bigdata_record_t hangup_record;
     } bigdata;
     struct {
         void (*reset)();

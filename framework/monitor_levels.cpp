@@ -12,14 +12,13 @@ constexpr int kLevels = 8;
 constexpr int kLevelShift = 15;  // levels come as dB << 15
 constexpr int kStatusValue = 6;  // the one value that is no level
 
-constexpr int kRecordBytes = 16;
 constexpr int kSmartSvmByte = 7;
 constexpr int kSmartLvmByte = 9;
 
 void fill_record(VqeAlgoContext* context, VqeFrameStats* stats, uint8_t* record)
 {
     if (g_vqm_callbacks.bigdata.getter != nullptr) {
-        g_vqm_callbacks.bigdata.getter(context, record, stats, kRecordBytes);
+        g_vqm_callbacks.bigdata.getter(context, record, stats, sizeof(vqm_bigdata_record_t));
     }
     record[kSmartSvmByte] = static_cast<uint8_t>(g_bigdata_smartsvm_flag);
     record[kSmartLvmByte] = static_cast<uint8_t>(g_bigdata_smartlvm_flag);

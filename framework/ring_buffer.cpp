@@ -64,8 +64,10 @@ int ring_buffer_create(ring_buffer_t* rb, size_t bytes, size_t offset)
     }
     const int ret = ring_buffer_init(rb, storage, bytes, offset);
     if (ret != 0) {
+        if (rb->base == storage) {
+            ring_buffer_deinit(rb);
+        }
         std::free(storage);
-        ring_buffer_deinit(rb);
     }
     return ret;
 }

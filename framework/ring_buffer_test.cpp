@@ -113,6 +113,9 @@ TEST(RingBuffer, RefusesWhatIsMissing)
     EXPECT_EQ(ring_buffer_init(&ring, nullptr, 1, 0), -22);
     EXPECT_EQ(ring_buffer_create(&ring, 4, 5), -22);
     EXPECT_EQ(ring.base, nullptr);
+    Ring full(4, 4);
+    EXPECT_EQ(ring_buffer_create(&full, 4, 5), -22);
+    EXPECT_EQ(ring_buffer_readable(&full), 4u);  // as it was
     ring_buffer_deinit(nullptr);
     ring_buffer_destroy(nullptr);
 }
