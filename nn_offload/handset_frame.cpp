@@ -47,7 +47,7 @@ int32_t run_anr(const AnrFrame& frame)
     if (!write_nn_inputs(model, inputs, 0, model.states_primed ? kFrameInputs : model.inputs.count))
         return 1;
     set_nn_cache(model, model.inputs, kFrameInputs, kNpuCacheWritten);
-    const int32_t result = run_nn_model(model, g_task_counter % kRunsPerTimeLog == 0);
+    const int32_t result = run_nn_model(model, [] { return g_task_counter % kRunsPerTimeLog == 0; });
     if (result < 0)
         send_result([](NnDspOutputBlock& block) {
             block.kind = kResultAnr;

@@ -66,6 +66,9 @@ constexpr NnModelTexts kTexts = {
     .release_no_input_sizes = "dsp g_dspInputSizeArr is null",
     .release_no_output_sizes = "dsp g_dspOutputSizeArr is null",
     .released = "dsp handset deinit IO tensor buffer success",
+    .unload_failed = "dsp handset npu unload model failed",
+    .library_closed = "dsp handset g_dspNexaImpl.libHandle is already nullptr",
+    .unloaded = "dsp handset Npu unload success",
 };
 
 constexpr int32_t kPriority = 4;
@@ -74,12 +77,6 @@ void forget_runs()
 {
     g_task_counter = 0;
     g_dspNexaImpl.states_primed = false;
-}
-
-int32_t fail_load()
-{
-    DSPHandsetUnLoadModelAsync();
-    return 1;
 }
 
 // The first worker is a must. The second one is missing when PNR support was set
@@ -98,6 +95,23 @@ bool start_workers()
     forget_reg_result();
     g_host.reg_mode = false;
     g_host.reg_frames = 0;
+    return true;
+}
+
+bool load_steps()
+{
+    if (!load_nn_file(g_dspNexaImpl))
+        return false;
+    set_nn_priority(g_dspNexaImpl, kPriority);
+    if (!create_nn_tensors(g_dspNexaImpl))
+        return false;
+    set_nn_cache(g_dspNexaImpl, g_dspNexaImpl.outputs, kLayout.results.size(), kNpuCacheRead);
+    clear_blocks();
+    if (!start_workers()) {
+        kLog.error("dsp handset has no worker to run the model");
+        return false;
+    }
+    kLog.info("dsp handset Npu load success");
     return true;
 }
 
@@ -155,29 +169,7 @@ void DSPHandsetDeinitTaskInstance()
 
 int32_t DSPHandsetLoadModel()
 {
-    switch (open_nn_model(g_dspNexaImpl, kListener)) {
-        case NnOpened::loaded_before:
-            return 0;
-        case NnOpened::no_library:
-            return 1;
-        case NnOpened::no_manager:
-            return fail_load();
-        case NnOpened::ready:
-            break;
-    }
-    if (!load_nn_file(g_dspNexaImpl))
-        return fail_load();
-    set_nn_priority(g_dspNexaImpl, kPriority);
-    if (!create_nn_tensors(g_dspNexaImpl))
-        return fail_load();
-    set_nn_cache(g_dspNexaImpl, g_dspNexaImpl.outputs, kLayout.results.size(), kNpuCacheRead);
-    clear_blocks();
-    if (!start_workers()) {
-        kLog.error("dsp handset has no worker to run the model");
-        return fail_load();
-    }
-    kLog.info("dsp handset Npu load success");
-    return 0;
+    return load_nn_model(g_dspNexaImpl, kListener, load_steps, DSPHandsetUnLoadModelAsync);
 }
 
 int32_t DSPHandsetUnLoadModelAsync()
@@ -195,21 +187,11 @@ int32_t DSPHandsetUnLoadModelAsync()
     end_bandwidth_request(g_anr_bandwidth);
     forget_runs();
 
-    const int32_t result = g_dspNexaImpl.client.ModelManager_unloadModel(g_dspNexaImpl.manager);
-    if (result < 0)
-        kLog.error("dsp handset npu unload model failed");
-    if (g_isSupportPNR || g_handSetTaskInstanceForPNR != nullptr)
+    const int32_t result = unload_nn_file(g_dspNexaImpl);
+    if (g_isSupportPNR || g_reg_model.inputs.infos != nullptr)  // the load made room for them
         unload_reg_and_pnr();
     FreeHandsetTensorBuffer();
-    const bool was_open = close_nn_model(g_dspNexaImpl);
-    if (result < 0)
-        return result;
-    if (!was_open) {
-        kLog.error("dsp handset g_dspNexaImpl.libHandle is already nullptr");
-        return 1;
-    }
-    kLog.info("dsp handset Npu unload success");
-    return 0;
+    return close_nn_model(g_dspNexaImpl, result);
 }
 
 void CsNNHandsetTensorInfoInit()

@@ -115,10 +115,28 @@ void DeInitPNRBuffer()
     release_nn_buffers(g_pnr_model);
 }
 
-int32_t fail_load()
+bool load_steps(std::chrono::steady_clock::time_point start)
 {
-    UnLoadPNRModel();
-    return 1;
+    if (!load_nn_file(g_pnr_model))
+        return false;
+    kLog.info("[TIME DEBUG] load model time is %{public}f", milliseconds_since(start));
+    if (!create_nn_tensors(g_pnr_model))
+        return false;
+    if (g_pnr_model.inputs.count != kInputs || g_pnr_model.outputs.count != kOutputs) {
+        kLog.error("the PNR network has another number of states");
+        return false;
+    }
+    kLog.info("[TIME DEBUG] load model create buffer time is %{public}f", milliseconds_since(start));
+    if (!write_first_states())
+        return false;
+    kLog.info("[TIME DEBUG] load model InitBuffer() time is %{public}f", milliseconds_since(start));
+    set_nn_priority(g_pnr_model, kPriority);
+    set_nn_cache(g_pnr_model, g_pnr_model.outputs, std::size(kResultBytes), kNpuCacheRead);
+    kLog.info("dsp handset Npu load success");
+    g_pnr_model.states_primed = false;
+    g_runs.completed = 0;
+    g_runs.scalar = 0;
+    return true;
 }
 
 }  // namespace
@@ -151,7 +169,7 @@ constexpr NnModelTexts kPnrTexts = {
     .input_failed = "dsp handset NEXA create input tensor %{public}d failed",
     .output_failed = "dsp handset NEXA create out tensor %{public}d failed",
     .input_size = "tensor index: %{public}d, inputSize: %{public}d",
-    .output_size = nullptr,
+    .output_size = "tensor index: %{public}d, inputSize: %{public}d",
     .buffers_created = nullptr,
     .tensors_created = "dsp handset Create buffer sucessfully",
     .priority_failed = "dsp handset SetModelPriority higt priority failed",
@@ -181,6 +199,9 @@ constexpr NnModelTexts kPnrTexts = {
     .release_no_input_sizes = nullptr,
     .release_no_output_sizes = nullptr,
     .released = "dsp handset deinit IO tensor buffer success",
+    .unload_failed = "dsp handset npu unload model failed",
+    .library_closed = "dsp handset g_dspNexaImpl.libHandle is already nullptr",
+    .unloaded = "dsp handset Npu unload success",
 };
 
 void read_pnr_frame(const NnDspInputBlock& block, PnrFrame& frame)
@@ -273,36 +294,8 @@ int32_t GetOutputDataPNR(NnDspOutputBlock* block)
 int32_t LoadPNRModel()
 {
     const auto start = std::chrono::steady_clock::now();
-    switch (open_nn_model(g_pnr_model, kListener)) {
-        case NnOpened::loaded_before:
-            return 0;
-        case NnOpened::no_library:
-            return 1;
-        case NnOpened::no_manager:
-            return fail_load();
-        case NnOpened::ready:
-            break;
-    }
-    if (!load_nn_file(g_pnr_model))
-        return fail_load();
-    kPnrLog.info("[TIME DEBUG] load model time is %{public}f", milliseconds_since(start));
-    if (!create_nn_tensors(g_pnr_model))
-        return fail_load();
-    if (g_pnr_model.inputs.count != kInputs || g_pnr_model.outputs.count != kOutputs) {
-        kPnrLog.error("the PNR network has another number of states");
-        return fail_load();
-    }
-    kPnrLog.info("[TIME DEBUG] load model create buffer time is %{public}f", milliseconds_since(start));
-    if (!write_first_states())
-        return fail_load();
-    kPnrLog.info("[TIME DEBUG] load model InitBuffer() time is %{public}f", milliseconds_since(start));
-    set_nn_priority(g_pnr_model, kPriority);
-    set_nn_cache(g_pnr_model, g_pnr_model.outputs, std::size(kResultBytes), kNpuCacheRead);
-    kPnrLog.info("dsp handset Npu load success");
-    g_pnr_model.states_primed = false;
-    g_runs.completed = 0;
-    g_runs.scalar = 0;
-    return 0;
+    return load_nn_model(
+        g_pnr_model, kListener, [start] { return load_steps(start); }, UnLoadPNRModel);
 }
 
 int32_t RunPNRModel()
@@ -313,7 +306,7 @@ int32_t RunPNRModel()
         return 2;
     if (!write_inputs())
         return 1;
-    const int32_t result = run_nn_model(g_pnr_model, g_runs.begun % kRunsPerTimeLog == 0);
+    const int32_t result = run_nn_model(g_pnr_model, [] { return g_runs.begun % kRunsPerTimeLog == 0; });
     if (result < 0) {
         const auto fill = [](auto& arrays) {
             for (auto& array : arrays)
@@ -360,17 +353,7 @@ int32_t UnLoadPNRModel()
         kPnrLog.warn("Npu handset model is not created");
         return 1;
     }
-    const int32_t result = g_pnr_model.client.ModelManager_unloadModel(g_pnr_model.manager);
-    if (result < 0)
-        kPnrLog.error("dsp handset npu unload model failed");
+    const int32_t result = unload_nn_file(g_pnr_model);
     DeInitPNRBuffer();
-    const bool was_open = close_nn_model(g_pnr_model);
-    if (result < 0)
-        return result;
-    if (!was_open) {
-        kPnrLog.error("dsp handset g_dspNexaImpl.libHandle is already nullptr");
-        return 1;
-    }
-    kPnrLog.info("dsp handset Npu unload success");
-    return 0;
+    return close_nn_model(g_pnr_model, result);
 }

@@ -1,7 +1,6 @@
 // The REG network looks at 24 frames at once. Their features gather in a window on
 // the host; every 24th frame sends the whole window to the NPU.
 #include <cerrno>
-#include <cstdlib>
 #include <cstring>
 #include <iterator>
 #include <mutex>
@@ -46,32 +45,18 @@ void copy_reg_result(void* arrays)
     copy(offsetof(NnDspOutputBlock, reg_extra), g_reg_result.extra);
 }
 
-std::unique_ptr<TensorInfo[]> create_infos(std::span<const int32_t> sizes)
+bool load_steps()
 {
-    auto infos = std::make_unique<TensorInfo[]>(sizes.size());
-    for (size_t i = 0; i < sizes.size(); ++i)
-        infos[i] = {std::calloc(static_cast<size_t>(sizes[i]), 1), static_cast<uint64_t>(sizes[i])};
-    return infos;
-}
-
-void release_infos(std::unique_ptr<TensorInfo[]>& infos, size_t count, const char* no_buffer, const char* no_infos)
-{
-    if (infos == nullptr) {
-        kLog.error(no_infos);
-        return;
+    if (!load_nn_file(g_reg_model) || !create_nn_tensors(g_reg_model))
+        return false;
+    if (g_reg_model.inputs.count != kInputs || g_reg_model.outputs.count != kOutputs) {
+        kLog.error("the REG network has more tensors than a frame fills");
+        return false;
     }
-    for (size_t i = 0; i < count; ++i) {
-        if (infos[i].buffer == nullptr)
-            kLog.error(no_buffer);
-        std::free(infos[i].buffer);
-    }
-    infos.reset();
-}
-
-int32_t fail_load()
-{
-    UnLoadREGModel();
-    return 1;
+    set_nn_priority(g_reg_model, kPriority);
+    set_nn_cache(g_reg_model, g_reg_model.outputs, kOutputs, kNpuCacheRead);
+    kLog.info("dsp handset Npu load success");
+    return true;
 }
 
 }  // namespace
@@ -135,6 +120,9 @@ constexpr NnModelTexts kRegTexts = {
     .release_no_input_sizes = nullptr,
     .release_no_output_sizes = nullptr,
     .released = nullptr,
+    .unload_failed = "[register] dsp handset npu unload model failed",
+    .library_closed = "dsp handset g_dspNexaImpl.libHandle is already nullptr",
+    .unloaded = "dsp handset Npu unload success",
 };
 
 void read_features(const NnDspInputBlock& block, float (&features)[340])
@@ -200,18 +188,18 @@ using namespace handset;
 void InitREGBuffer()
 {
     if (g_reg_model.inputs.infos == nullptr)
-        g_reg_model.inputs.infos = create_infos(kInputBytes);
+        g_reg_model.inputs.infos = create_nn_infos(kInputBytes);
     if (g_reg_model.outputs.infos == nullptr)
-        g_reg_model.outputs.infos = create_infos(kOutputBytes);
+        g_reg_model.outputs.infos = create_nn_infos(kOutputBytes);
     kLog.info("dsp handset init IO tensor buffer success");
 }
 
 void DeInitREGBuffer()
 {
-    release_infos(g_reg_model.inputs.infos, kInputs, "dsp handset input buffer is null",
-                  "dsp handset g_inputsTensot buffer is null");
-    release_infos(g_reg_model.outputs.infos, kOutputs, "dsp handset output buffer is null",
-                  "dsp handset g_registerOutputBuffer is null");
+    release_nn_infos(g_reg_model.inputs.infos, kInputs, kLog, "dsp handset input buffer is null",
+                     "dsp handset g_inputsTensot buffer is null");
+    release_nn_infos(g_reg_model.outputs.infos, kOutputs, kLog, "dsp handset output buffer is null",
+                     "dsp handset g_registerOutputBuffer is null");
     kLog.info("dsp handset deinit IO tensor buffer success");
 }
 
@@ -240,26 +228,7 @@ int32_t GetOutDataREGModel(void* arrays)
 
 int32_t LoadREGModel()
 {
-    switch (open_nn_model(g_reg_model, kListener)) {
-        case NnOpened::loaded_before:
-            return 0;
-        case NnOpened::no_library:
-            return 1;
-        case NnOpened::no_manager:
-            return fail_load();
-        case NnOpened::ready:
-            break;
-    }
-    if (!load_nn_file(g_reg_model) || !create_nn_tensors(g_reg_model))
-        return fail_load();
-    if (g_reg_model.inputs.count != kInputs || g_reg_model.outputs.count != kOutputs) {
-        kLog.error("the REG network has more tensors than a frame fills");
-        return fail_load();
-    }
-    set_nn_priority(g_reg_model, kPriority);
-    set_nn_cache(g_reg_model, g_reg_model.outputs, kOutputs, kNpuCacheRead);
-    kLog.info("dsp handset Npu load success");
-    return 0;
+    return load_nn_model(g_reg_model, kListener, load_steps, UnLoadREGModel);
 }
 
 int32_t RunREGModel()
@@ -273,7 +242,7 @@ int32_t RunREGModel()
             return 1;
     }
     set_nn_cache(g_reg_model, g_reg_model.inputs, kInputs, kNpuCacheWritten);
-    const int32_t result = run_nn_model(g_reg_model, true);
+    const int32_t result = run_nn_model(g_reg_model, [] { return true; });
     if (result >= 0)
         DSPHandsetOnRunDoneRegister(nullptr, 0);
     return result;
@@ -301,21 +270,13 @@ int32_t UnLoadREGModel()
         return 1;
     }
     kLog.info("[TIME DEBUG] unload register model stop time is %{public}f", milliseconds_since(start));
-    const int32_t result = g_reg_model.client.ModelManager_unloadModel(g_reg_model.manager);
-    if (result < 0)
-        kLog.error("[register] dsp handset npu unload model failed");
-    else
+    const int32_t result = unload_nn_file(g_reg_model);
+    if (result >= 0)
         kLog.info("[TIME DEBUG] unload pnr register model time is %{public}f", milliseconds_since(start));
     release_nn_tensors(g_reg_model);
     kLog.info("[register] dsp handset deinit IO tensor buffer success");
-    const bool was_open = close_nn_model(g_reg_model);
-    if (result < 0)
-        return result;
-    if (!was_open) {
-        kLog.error("dsp handset g_dspNexaImpl.libHandle is already nullptr");
-        return 1;
-    }
-    kLog.info("dsp handset Npu unload success");
-    kLog.info("[TIME DEBUG] other time is %{public}f", milliseconds_since(start));
-    return 0;
+    const int32_t answer = close_nn_model(g_reg_model, result);
+    if (answer == 0)
+        kLog.info("[TIME DEBUG] other time is %{public}f", milliseconds_since(start));
+    return answer;
 }

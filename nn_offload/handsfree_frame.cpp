@@ -111,7 +111,7 @@ int32_t DSPRunModelAsync(TensorInfo* inputs, unsigned long input_count, TensorIn
     if (!write_nn_inputs(g_dspNexaImpl, inputs, 0, g_dspNexaImpl.states_primed ? kFrameInputs : model_inputs))
         return 1;
     set_nn_cache(g_dspNexaImpl, g_dspNexaImpl.inputs, kFrameInputs, kNpuCacheWritten);
-    const int32_t result = run_nn_model(g_dspNexaImpl, g_task_counter % kRunsPerTimeLog == 0);
+    const int32_t result = run_nn_model(g_dspNexaImpl, [] { return g_task_counter % kRunsPerTimeLog == 0; });
     if (result < 0) {
         for (auto& array : g_output_block.arrays)
             std::fill(std::begin(array), std::end(array), kNoResult);

@@ -80,6 +80,9 @@ constexpr NnModelTexts kTexts = {
     .release_no_input_sizes = "dsp g_dspInputSizeArr is null",
     .release_no_output_sizes = "dsp g_dspOutputSizeArr is null",
     .released = "dsp deinit IO tensor buffer success",
+    .unload_failed = "dsp npu unload model failed",
+    .library_closed = "dsp g_dspNexaImpl.libHandle is already nullptr",
+    .unloaded = "dsp Npu unload success",
 };
 
 constexpr int32_t kPriority = 4;
@@ -106,10 +109,19 @@ void forget_runs()
     g_dspNexaImpl.states_primed = false;
 }
 
-int32_t fail_load()
+bool load_steps()
 {
-    DSPUnLoadModelAsync();
-    return 1;
+    if (!load_nn_file(g_dspNexaImpl) || !create_nn_tensors(g_dspNexaImpl))
+        return false;
+    fill_first_states(g_dspNexaImpl.inputs);
+    set_nn_priority(g_dspNexaImpl, kPriority);
+    set_nn_cache(g_dspNexaImpl, g_dspNexaImpl.outputs, kResults, kNpuCacheRead);
+    if (g_taskInstance == nullptr || !g_taskInstance->Start()) {
+        kLog.error("dsp has no worker to run the model");
+        return false;
+    }
+    kLog.info("dsp Npu load success");
+    return true;
 }
 
 }  // namespace
@@ -135,27 +147,7 @@ void DSPDeinitTaskInstance()
 
 int32_t DSPLoadModel()
 {
-    switch (open_nn_model(g_dspNexaImpl, kListener)) {
-        case NnOpened::loaded_before:
-            return 0;
-        case NnOpened::no_library:
-            return 1;
-        case NnOpened::no_manager:
-            return fail_load();
-        case NnOpened::ready:
-            break;
-    }
-    if (!load_nn_file(g_dspNexaImpl) || !create_nn_tensors(g_dspNexaImpl))
-        return fail_load();
-    fill_first_states(g_dspNexaImpl.inputs);
-    set_nn_priority(g_dspNexaImpl, kPriority);
-    set_nn_cache(g_dspNexaImpl, g_dspNexaImpl.outputs, kResults, kNpuCacheRead);
-    if (g_taskInstance == nullptr || !g_taskInstance->Start()) {
-        kLog.error("dsp has no worker to run the model");
-        return fail_load();
-    }
-    kLog.info("dsp Npu load success");
-    return 0;
+    return load_nn_model(g_dspNexaImpl, kListener, load_steps, DSPUnLoadModelAsync);
 }
 
 int32_t DSPUnLoadModelAsync()
@@ -170,19 +162,9 @@ int32_t DSPUnLoadModelAsync()
         g_taskInstance->Stop();
     forget_runs();
 
-    const int32_t result = g_dspNexaImpl.client.ModelManager_unloadModel(g_dspNexaImpl.manager);
-    if (result < 0)
-        kLog.error("dsp npu unload model failed");
+    const int32_t result = unload_nn_file(g_dspNexaImpl);
     FreeTensorBuffer();
-    const bool was_open = close_nn_model(g_dspNexaImpl);
-    if (result < 0)
-        return result;
-    if (!was_open) {
-        kLog.error("dsp g_dspNexaImpl.libHandle is already nullptr");
-        return 1;
-    }
-    kLog.info("dsp Npu unload success");
-    return 0;
+    return close_nn_model(g_dspNexaImpl, result);
 }
 
 void FreeTensorBuffer()

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <pthread.h>
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <limits>
@@ -150,6 +151,25 @@ TEST_F(Handsfree, DropsFramesThatFindTheNpuTwoBehind)
     EXPECT_EQ(process(4), 0);
     Dsp::result(2);
     EXPECT_EQ(phone::npu_runs().back().inputs[0][0], 4.0f);
+}
+
+TEST_F(Handsfree, LogsTheTimeOfRunsThatEndAtAHundredFrames)
+{
+    ASSERT_EQ(DSPLoadModel(), 0);
+    for (size_t frame = 0; frame < 98; ++frame) {
+        ASSERT_EQ(process(), 0);
+        Dsp::result(frame);
+    }
+    phone::hold_npu_runs(true);
+    ASSERT_EQ(process(), 0);
+    ASSERT_TRUE(phone::wait_for_npu_runs(99));
+    ASSERT_EQ(process(), 0);  // the hundredth comes while that one runs
+    phone::hold_npu_runs(false);
+    Dsp::result(99);
+    const auto log = phone_.log();
+    EXPECT_EQ(std::count_if(log.begin(), log.end(),
+                            [](const auto& line) { return line.text.starts_with("process [PHONE_VOIP_SYNC] time is"); }),
+              2);
 }
 
 TEST_F(Handsfree, TellsTheHostWhyAFrameIsNotTaken)

@@ -10,9 +10,14 @@
 namespace {
 
 template <typename Value>
-std::unique_ptr<Value[]> zeroed(int32_t count)
+std::unique_ptr<Value[]> zeroed(size_t count)
 {
-    return std::unique_ptr<Value[]>(new (std::nothrow) Value[static_cast<size_t>(count)]());
+    return std::unique_ptr<Value[]>(new (std::nothrow) Value[count]());
+}
+
+bool has_buffer(const TensorInfo& info)
+{
+    return info.buffer != nullptr;
 }
 
 // The states that change places after a run: their number, and the first of each side.
@@ -67,16 +72,10 @@ bool create_side(NnModel& model, NnTensors& side, const NpuTensorShape* shapes, 
 
 bool create_buffers(NnTensors& side)
 {
-    if (side.infos != nullptr)
-        return true;
-    side.infos = zeroed<TensorInfo>(side.count);
-    for (int32_t i = 0; i < side.count && side.infos != nullptr; ++i) {
-        const int32_t size = side.sizes[i];
-        if (size < 0 || (side.infos[i].buffer = std::calloc(static_cast<size_t>(std::max(size, 1)), 1)) == nullptr)
-            return false;
-        side.infos[i].size = static_cast<uint64_t>(size);
-    }
-    return side.infos != nullptr;
+    const auto count = static_cast<size_t>(side.count);
+    if (side.infos == nullptr)
+        side.infos = create_nn_infos({side.sizes.get(), count});
+    return side.infos != nullptr && std::all_of(side.infos.get(), side.infos.get() + count, has_buffer);
 }
 
 void release_side_tensors(NnModel& model, NnTensors& side, const char* missing)
@@ -91,20 +90,6 @@ void release_side_tensors(NnModel& model, NnTensors& side, const char* missing)
     side.tensors.reset();
 }
 
-void release_side_buffers(const NnLog& log, NnTensors& side, const char* no_buffer, const char* no_infos)
-{
-    if (side.infos == nullptr) {
-        log.error(no_infos);
-        return;
-    }
-    for (int32_t i = 0; i < side.count; ++i) {
-        if (side.infos[i].buffer == nullptr)
-            log.error(no_buffer);
-        std::free(side.infos[i].buffer);
-    }
-    side.infos.reset();
-}
-
 void release_sizes(const NnLog& log, NnTensors& side, const char* missing)
 {
     if (side.sizes == nullptr)
@@ -114,24 +99,51 @@ void release_sizes(const NnLog& log, NnTensors& side, const char* missing)
 
 }  // namespace
 
-NnOpened open_nn_model(NnModel& model, const NnListener& listener)
+std::unique_ptr<TensorInfo[]> create_nn_infos(std::span<const int32_t> sizes)
+{
+    auto infos = zeroed<TensorInfo>(sizes.size());
+    for (size_t i = 0; i < sizes.size() && infos != nullptr; ++i) {
+        if (sizes[i] >= 0)
+            infos[i] = {std::calloc(static_cast<size_t>(std::max(sizes[i], 1)), 1), static_cast<uint64_t>(sizes[i])};
+    }
+    return infos;
+}
+
+void release_nn_infos(std::unique_ptr<TensorInfo[]>& infos, size_t count, const NnLog& log, const char* no_buffer,
+                      const char* no_infos)
+{
+    if (infos == nullptr) {
+        log.error(no_infos);
+        return;
+    }
+    for (size_t i = 0; i < count; ++i) {
+        if (!has_buffer(infos[i]))
+            log.error(no_buffer);
+        std::free(infos[i].buffer);
+    }
+    infos.reset();
+}
+
+int32_t load_nn_model(NnModel& model, const NnListener& listener, const std::function<bool()>& steps,
+                      int32_t (*unload)())
 {
     const NnModelTexts& texts = model.texts;
     texts.log.info(texts.enter);
     if (!open_nn_client(model.client, texts.log, texts.client))
-        return NnOpened::no_library;
+        return 1;
     if (model.manager != nullptr) {
         texts.log.info(texts.manager_exists);
-        return NnOpened::loaded_before;
+        return 0;
     }
     texts.log.info(texts.create_manager);
     model.listener = listener;
     model.manager = model.client.ModelManager_create(nullptr);
-    if (model.manager == nullptr) {
+    if (model.manager == nullptr)
         texts.log.error(texts.manager_failed);
-        return NnOpened::no_manager;
-    }
-    return NnOpened::ready;
+    else if (steps())
+        return 0;
+    unload();
+    return 1;
 }
 
 bool load_nn_file(NnModel& model)
@@ -177,14 +189,15 @@ bool create_nn_tensors(NnModel& model)
     log.info(texts.counts, inputs.count, outputs.count);
 
     log.info(texts.create_sizes);
-    inputs.sizes = zeroed<int32_t>(inputs.count);
-    outputs.sizes = zeroed<int32_t>(outputs.count);
+    const auto input_count = static_cast<size_t>(inputs.count), output_count = static_cast<size_t>(outputs.count);
+    inputs.sizes = zeroed<int32_t>(input_count);
+    outputs.sizes = zeroed<int32_t>(output_count);
     if (inputs.sizes == nullptr || outputs.sizes == nullptr) {
         log.error(texts.sizes_failed);
         return false;
     }
-    inputs.tensors = zeroed<void*>(inputs.count);
-    outputs.tensors = zeroed<void*>(outputs.count);
+    inputs.tensors = zeroed<void*>(input_count);
+    outputs.tensors = zeroed<void*>(output_count);
     if (inputs.tensors == nullptr || outputs.tensors == nullptr) {
         log.error(texts.tensors_failed);
         return false;
@@ -222,7 +235,6 @@ void set_nn_cache(NnModel& model, const NnTensors& tensors, size_t count, int32_
 bool check_nn_infos(const NnModel& model, std::span<const TensorInfo> inputs, std::span<const TensorInfo> outputs)
 {
     const NnModelTexts& texts = model.texts;
-    const auto has_buffer = [](const TensorInfo& info) { return info.buffer != nullptr; };
     if (inputs.data() == nullptr || outputs.data() == nullptr)
         texts.log.error(texts.no_infos);
     else if (!std::all_of(inputs.begin(), inputs.end(), has_buffer))
@@ -271,7 +283,7 @@ bool write_nn_inputs(NnModel& model, const TensorInfo* infos, int32_t first, int
     return true;
 }
 
-int32_t run_nn_model(NnModel& model, bool log_time)
+int32_t run_nn_model(NnModel& model, bool (*log_time)())
 {
     const auto start = std::chrono::steady_clock::now();
     const int32_t result = model.client.ModelManager_runModel(model.manager, model.inputs.tensors.get(),
@@ -280,7 +292,7 @@ int32_t run_nn_model(NnModel& model, bool log_time)
     const std::chrono::duration<double, std::milli> spent = std::chrono::steady_clock::now() - start;
     if (result < 0)
         model.texts.log.error(model.texts.run_failed, result);
-    else if (log_time)
+    else if (log_time())
         model.texts.log.info(model.texts.run_time, spent.count());
     return result;
 }
@@ -322,6 +334,14 @@ void swap_nn_states(NnModel& model)
                      &model.outputs.tensors[pairs.first_output]);
 }
 
+int32_t unload_nn_file(NnModel& model)
+{
+    const int32_t result = model.client.ModelManager_unloadModel(model.manager);
+    if (result < 0)
+        model.texts.log.error(model.texts.unload_failed);
+    return result;
+}
+
 void release_nn_tensors(NnModel& model)
 {
     release_side_tensors(model, model.inputs, model.texts.release_no_input_tensors);
@@ -331,16 +351,28 @@ void release_nn_tensors(NnModel& model)
 void release_nn_buffers(NnModel& model)
 {
     const NnModelTexts& texts = model.texts;
-    release_side_buffers(texts.log, model.inputs, texts.release_no_input_buffer, texts.release_no_input_infos);
-    release_side_buffers(texts.log, model.outputs, texts.release_no_output_buffer, texts.release_no_output_infos);
-    release_sizes(texts.log, model.inputs, texts.release_no_input_sizes);
-    release_sizes(texts.log, model.outputs, texts.release_no_output_sizes);
+    NnTensors &inputs = model.inputs, &outputs = model.outputs;
+    release_nn_infos(inputs.infos, static_cast<size_t>(inputs.count), texts.log, texts.release_no_input_buffer,
+                     texts.release_no_input_infos);
+    release_nn_infos(outputs.infos, static_cast<size_t>(outputs.count), texts.log, texts.release_no_output_buffer,
+                     texts.release_no_output_infos);
+    release_sizes(texts.log, inputs, texts.release_no_input_sizes);
+    release_sizes(texts.log, outputs, texts.release_no_output_sizes);
     texts.log.info(texts.released);
 }
 
-bool close_nn_model(NnModel& model)
+int32_t close_nn_model(NnModel& model, int32_t unload_result)
 {
+    const NnModelTexts& texts = model.texts;
     model.client.ModelManager_destroy(model.manager);
     model.manager = nullptr;
-    return close_nn_client(model.client);
+    const bool was_open = close_nn_client(model.client);
+    if (unload_result < 0)
+        return unload_result;
+    if (!was_open) {
+        texts.log.error(texts.library_closed);
+        return 1;
+    }
+    texts.log.info(texts.unloaded);
+    return 0;
 }

@@ -10,6 +10,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -81,6 +82,9 @@ struct NnModelTexts {
     const char* release_no_input_sizes;
     const char* release_no_output_sizes;
     const char* released;
+    const char* unload_failed;
+    const char* library_closed;  // before the unload could
+    const char* unloaded;
 };
 
 // What an NPU client with callbacks would call. This one runs models while the
@@ -116,16 +120,18 @@ struct NnModel {
     std::condition_variable load_done, unload_done;
 };
 
-// ---- Loading. A failure leaves the rest to the model's unload ----------------------
+// The host's side of tensors with these sizes, zeroed. Null buffers: no memory.
+std::unique_ptr<TensorInfo[]> create_nn_infos(std::span<const int32_t> sizes);
+void release_nn_infos(std::unique_ptr<TensorInfo[]>& infos, size_t count, const NnLog& log, const char* no_buffer,
+                      const char* no_infos);
 
-enum class NnOpened {
-    ready,
-    loaded_before,  // nothing is left to do
-    no_library,     // nothing is left open
-    no_manager,
-};
+// ---- Loading ---------------------------------------------------------------------
 
-NnOpened open_nn_model(NnModel& model, const NnListener& listener);
+// Opens the library, creates the manager and lets `steps` do the rest.
+// 0: loaded, now or before. 1: failed, and `unload` has released what there was.
+int32_t load_nn_model(NnModel& model, const NnListener& listener, const std::function<bool()>& steps,
+                      int32_t (*unload)());
+
 bool load_nn_file(NnModel& model);
 void set_nn_priority(NnModel& model, int32_t priority);
 // The tensors, and zeroed host buffers of their sizes where there are none yet.
@@ -145,8 +151,9 @@ bool check_nn_infos(const NnModel& model, std::span<const TensorInfo> inputs, st
 bool write_nn_inputs(NnModel& model, const TensorInfo* infos, int32_t first, int32_t end,
                      const char* wrong_size = nullptr);
 
-// The client library's answer; negative is failure.
-int32_t run_nn_model(NnModel& model, bool log_time);
+// The client library's answer; negative is failure. `log_time` is asked after the
+// run: the host's thread goes on counting frames meanwhile.
+int32_t run_nn_model(NnModel& model, bool (*log_time)());
 
 // Copies the results to their host buffers. One that can't be read ends the copy;
 // it and those behind it keep the values of the run before. False: no model is loaded.
@@ -156,8 +163,11 @@ void swap_nn_states(NnModel& model);
 
 // ---- Release ---------------------------------------------------------------------
 
+// Takes the model off the NPU. Its answer; negative is failure.
+int32_t unload_nn_file(NnModel& model);
 void release_nn_tensors(NnModel& model);
 // Host buffers, and the sizes of the tensors.
 void release_nn_buffers(NnModel& model);
-// The manager and the library. False when the library was closed already.
-bool close_nn_model(NnModel& model);
+// The manager and the library. Returns what the whole unload answers: a negative
+// `unload_result` as it is, 1 when the library was closed already, otherwise 0.
+int32_t close_nn_model(NnModel& model, int32_t unload_result);

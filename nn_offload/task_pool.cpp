@@ -1,5 +1,8 @@
 #include "nn_offload/task_pool.h"
 
+// In full, so that the library shows the queue's calls, too.
+template class queue_audio::BlockingQueue<std::pair<uint32_t, thread_audio::TaskThreadPool::Task>>;
+
 namespace thread_audio {
 
 namespace {
