@@ -28,6 +28,29 @@ constexpr SceneRow scene_row(int index)
     return k == kSceneRows ? SceneRow{{18, 18, 193}} : SceneRow{{k, 90 + k, 175 + k}};
 }
 
+// What the voice-quality monitor calls a device.
+uint32_t monitor_type(uint32_t device)
+{
+    switch (device) {
+        case 0x2:
+            return 1;
+        case 0x40:
+            return 2;
+        case 0x4:
+            return 3;
+        case kDeviceBluetoothSco:
+        case kDeviceBluetoothScoHeadset:
+            return 4;
+        case 0x8:
+            return 6;
+        case 0x4000000:
+        case 0x20800000:
+            return 7;
+        default:
+            return 0;
+    }
+}
+
 }  // namespace
 
 extern "C" {
@@ -52,9 +75,9 @@ int32_t voip_algo_set_device(void* vhandle, uint32_t, uint32_t out_device)
     }
     handle->device_mask = 0;
 
-    const uint32_t old_type = get_dev_type_for_dfx();
+    const uintptr_t new_type = monitor_type(handle->device);
+    voice_quality_set_device_count(reinterpret_cast<void*>(new_type), get_dev_type_for_dfx());
     g_device_mode = handle->device;
-    voice_quality_set_device_count(reinterpret_cast<void*>(uintptr_t{get_dev_type_for_dfx()}), old_type);
 
     if (handle->device == old_device && old_mask == 0 && handle->state >= kStateReady) {
         LOG_DEBUG(kTag,
@@ -127,24 +150,7 @@ VqeFrameStats* get_algo_info_for_dfx()
 
 uint32_t get_dev_type_for_dfx()
 {
-    switch (g_device_mode) {
-        case 0x2:
-            return 1;
-        case 0x40:
-            return 2;
-        case 0x4:
-            return 3;
-        case kDeviceBluetoothSco:
-        case kDeviceBluetoothScoHeadset:
-            return 4;
-        case 0x8:
-            return 6;
-        case 0x4000000:
-        case 0x20800000:
-            return 7;
-        default:
-            return 0;
-    }
+    return monitor_type(g_device_mode);
 }
 
 }  // extern "C"

@@ -73,11 +73,7 @@ int32_t get_nvid_by_device(const algo_handle_t& handle)
 
 int32_t get_nvid(const algo_handle_t& handle)
 {
-    int32_t nvid = get_nvid_by_device(handle);
-    if (nvid == kNoSet) {
-        return kNoSet;
-    }
-    nvid = get_nvid_by_scene(nvid, 0, handle.resident->scene);
+    int32_t nvid = get_nvid_by_scene(get_nvid_by_device(handle), 0, handle.resident->scene);
     LOG_DEBUG(kTag, "before by rate, nvid: %{public}d", nvid);
     if (handle.algo_config.rate > 16000) {
         const uint8_t music[2] = {handle.frame_stats.ulMusic, handle.frame_stats.dlMusic};

@@ -31,7 +31,7 @@ void set_debug_bypass(algo_handle_t& handle, uint32_t direction)
     bits = (handle.debug_mask & mask) != 0 ? bits | kBypassDebug : bits & ~static_cast<uint32_t>(kBypassDebug);
 }
 
-// Whole milliseconds of `frames` samples, or 0 when they don't fill any number of algorithm frames exactly.
+// Whether `frames` samples last exactly as long as some number of algorithm frames.
 bool fits_algorithm_frames(size_t frames, uint32_t rate, size_t time_lap_ms)
 {
     if (rate == 0 || time_lap_ms == 0 || frames * 1000 % rate != 0) {
@@ -107,6 +107,7 @@ int32_t process_directly(algo_handle_t& handle, const HostBuffers& host, uint32_
 {
     const bool is_uplink = direction == kUplink;
     if (framecount_check(&handle, &host.in, is_uplink ? &host.ref : nullptr, direction) < 0) {
+        handle.last_frames[direction] = 0;  // the adaptor that it was right for may be gone
         return -EINVAL;
     }
     const size_t algo_frames = get_frame_in(&handle, &host.in, direction) / handle.algo_config.frame_lap;
@@ -208,6 +209,21 @@ bool has_data(const byte_buffer_t* buffer)
     return buffer != nullptr && buffer->data != nullptr;
 }
 
+// `function` is the operation in whose name the lines are logged.
+int32_t check_arguments(const void* vhandle, const voip_stream_format_t* format, void** in, void** out,
+                        const char* function)
+{
+    if (vhandle == nullptr) {
+        LOG_LINE(kPhoneLogError, nullptr, function, "vhandle is nullptr ");
+        return -1;
+    }
+    if (format == nullptr || in == nullptr || out == nullptr) {
+        LOG_LINE(kPhoneLogError, nullptr, function, "format, in or out is nullptr");
+        return -EINVAL;
+    }
+    return 0;
+}
+
 }  // namespace
 
 extern "C" {
@@ -215,13 +231,9 @@ extern "C" {
 int32_t voip_algo_uplink_process(void* vhandle, const voip_stream_format_t* format, void** in, void** out)
 {
     const std::lock_guard lock(g_voip_lock);
-    if (vhandle == nullptr) {
-        LOG_ERROR(nullptr, "vhandle is nullptr ");
-        return -1;
-    }
-    if (format == nullptr || in == nullptr || out == nullptr) {
-        LOG_ERROR(nullptr, "format, in or out is nullptr");
-        return -EINVAL;
+    const int32_t refused = check_arguments(vhandle, format, in, out, __func__);
+    if (refused != 0) {
+        return refused;
     }
     const size_t frames = host_frames(format->sample_rate);
     const HostBuffers host = {{frames, in[0]}, {frames, out[0]}, {host_frames(format->ref_sample_rate), in[1]}};
@@ -231,13 +243,9 @@ int32_t voip_algo_uplink_process(void* vhandle, const voip_stream_format_t* form
 int32_t voip_algo_downlink_process(void* vhandle, const voip_stream_format_t* format, void** in, void** out)
 {
     const std::lock_guard lock(g_voip_lock);
-    if (vhandle == nullptr) {
-        LOG_ERROR(nullptr, "vhandle is nullptr ");
-        return -1;
-    }
-    if (format == nullptr || in == nullptr || out == nullptr) {
-        LOG_ERROR(nullptr, "format, in or out is nullptr");
-        return -EINVAL;
+    const int32_t refused = check_arguments(vhandle, format, in, out, __func__);
+    if (refused != 0) {
+        return refused;
     }
     auto& handle = *static_cast<algo_handle_t*>(vhandle);
     zelvo_voice_timecount_bigdata();
@@ -345,7 +353,8 @@ algo_adaptor_config_t adaptor_config(algo_handle_t* handle, uint32_t direction)
 
 int32_t try_create_adaptor(algo_handle_t* handle, const audio_buffer_t* in, uint32_t direction)
 {
-    if (in->frameCount == handle->last_frames[direction]) {
+    // 0 stands for no buffer yet; an empty one never counts as seen before.
+    if (in->frameCount != 0 && in->frameCount == handle->last_frames[direction]) {
         return 0;
     }
     const int type = direction == kUplink ? kUplinkIn : kDownlinkIn;

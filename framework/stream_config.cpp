@@ -88,60 +88,70 @@ uint32_t bytes_per_sample(uint32_t pcm_format)
     return alsa_pcm_format_to_bits(pcm_format) / 8;
 }
 
-}  // namespace
+void log_config(const voip_config_t& vconfig, const char* function)
+{
+    const pcm_config_t& pcm = vconfig.pcm;
+    const audio_config_t& audio = vconfig.audio;
+    if (vconfig.direction == kUplink) {
+        LOG_LINE(kPhoneLogInfo, nullptr, function,
+                 "[%{public}s] [PCM] channels/rate/format: %{public}u/%{public}u/0x%{public}x; "
+                 "        [AUDIO] channel mask/rate/format: 0x%{public}x/%{public}u/0x%{public}x; "
+                 "EC ref channels: %{public}zu",
+                 "UL", pcm.channels, pcm.rate, pcm.format, audio.channel_mask, audio.sample_rate, audio.format,
+                 vconfig.ec_ref_channels);
+    } else {
+        LOG_LINE(kPhoneLogInfo, nullptr, function,
+                 "[%{public}s] [PCM] channels/rate/format: %{public}u/%{public}u/0x%{public}x; "
+                 "         [AUDIO] channel mask/rate/format: 0x%{public}x/%{public}u/0x%{public}x; "
+                 "EC ref channels: %{public}zu",
+                 "DL", pcm.channels, pcm.rate, pcm.format, audio.channel_mask, audio.sample_rate, audio.format,
+                 vconfig.ec_ref_channels);
+    }
+}
 
-extern "C" {
-
-uint32_t g_voip_algo_type;
-
-int32_t voip_algo_uplink_set_config(void* vhandle, const voip_stream_format_t* format, uint32_t in_device,
-                                    uint32_t out_device)
+// `function` is the operation in whose name the lines are logged.
+int32_t set_config(void* vhandle, const voip_stream_format_t* format, uint32_t in_device, uint32_t out_device,
+                   uint32_t direction, const char* function)
 {
     std::unique_lock lock(g_voip_lock);
     if (vhandle == nullptr || format == nullptr) {
-        LOG_ERROR(nullptr, "vhandle or format is nullptr");
+        LOG_LINE(kPhoneLogError, nullptr, function, "vhandle or format is nullptr");
         return -EINVAL;
     }
-    LOG_INFO(nullptr, "in device: 0x%{public}x, out device: 0x%{public}x", in_device, out_device);
-    const voip_config_t vconfig = make_config(*format, kUplink);
+    if (direction == kUplink) {
+        LOG_LINE(kPhoneLogInfo, nullptr, function, "in device: 0x%{public}x, out device: 0x%{public}x", in_device,
+                 out_device);
+    } else {
+        LOG_LINE(kPhoneLogInfo, nullptr, function, "in device: %{public}d, out device: %{public}d", in_device,
+                 out_device);
+    }
+    const voip_config_t vconfig = make_config(*format, direction);
     const int32_t ret = configure(*static_cast<algo_handle_t*>(vhandle), vconfig);
     lock.unlock();  // set_device takes it itself
     if (ret != 0) {
         return ret;
     }
     voip_algo_set_device(vhandle, in_device, out_device);
-    LOG_INFO(nullptr,
-             "[%{public}s] [PCM] channels/rate/format: %{public}u/%{public}u/0x%{public}x; "
-             "        [AUDIO] channel mask/rate/format: 0x%{public}x/%{public}u/0x%{public}x; "
-             "EC ref channels: %{public}zu",
-             direction_name(vconfig.direction), vconfig.pcm.channels, vconfig.pcm.rate, vconfig.pcm.format,
-             vconfig.audio.channel_mask, vconfig.audio.sample_rate, vconfig.audio.format, vconfig.ec_ref_channels);
+    log_config(vconfig, function);
     return 0;
 }
 
-int32_t voip_algo_downlink_set_config(void* vhandle, const voip_stream_format_t* format, uint32_t in_device,
+}  // namespace
+
+extern "C" {
+
+uint32_t g_voip_algo_type;
+
+int32_t voip_algo_uplink_set_config(void* handle, const voip_stream_format_t* format, uint32_t in_device,
+                                    uint32_t out_device)
+{
+    return set_config(handle, format, in_device, out_device, kUplink, __func__);
+}
+
+int32_t voip_algo_downlink_set_config(void* handle, const voip_stream_format_t* format, uint32_t in_device,
                                       uint32_t out_device)
 {
-    std::unique_lock lock(g_voip_lock);
-    if (vhandle == nullptr || format == nullptr) {
-        LOG_ERROR(nullptr, "vhandle or format is nullptr");
-        return -EINVAL;
-    }
-    LOG_INFO(nullptr, "in device: %{public}d, out device: %{public}d", in_device, out_device);
-    const voip_config_t vconfig = make_config(*format, kDownlink);
-    const int32_t ret = configure(*static_cast<algo_handle_t*>(vhandle), vconfig);
-    lock.unlock();
-    if (ret != 0) {
-        return ret;
-    }
-    voip_algo_set_device(vhandle, in_device, out_device);
-    LOG_INFO(nullptr,
-             "[%{public}s] [PCM] channels/rate/format: %{public}u/%{public}u/0x%{public}x; "
-             "         [AUDIO] channel mask/rate/format: 0x%{public}x/%{public}u/0x%{public}x; "
-             "EC ref channels: %{public}zu",
-             direction_name(vconfig.direction), vconfig.pcm.channels, vconfig.pcm.rate, vconfig.pcm.format,
-             vconfig.audio.channel_mask, vconfig.audio.sample_rate, vconfig.audio.format, vconfig.ec_ref_channels);
-    return 0;
+    return set_config(handle, format, in_device, out_device, kDownlink, __func__);
 }
 
 int32_t set_config_precheck(const algo_handle_t* handle, const voip_config_t* vconfig)

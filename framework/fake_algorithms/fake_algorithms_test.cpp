@@ -19,21 +19,26 @@ VqeSysConfig layout_of(const VqeVoiceParams& params, const VqeAlgoContext& conte
     return {{values[0], values[1], values[2], values[3], values[4]}, values[5], values[6] * 1000u, 0, 0x3210};
 }
 
-int32_t init(const VqeVoiceParams* params, const VqeAlgoContext* context)
+// Each handle's memory keeps the layout that it was initialised for.
+int32_t init(void* memory, const VqeVoiceParams* params, const VqeAlgoContext* context)
 {
     ++fake.inits;
     fake.layout = layout_of(*params, *context);
+    std::memcpy(memory, &fake.layout, sizeof fake.layout);
     return fake.init_result;
 }
 
-int32_t apply(VqeIoChannels* io, int first_input, int outputs, VqeFrameStats* stats)
+int32_t apply(const void* memory, VqeIoChannels* io, bool is_uplink, VqeFrameStats* stats)
 {
     ++fake.applies;
     if (fake.apply_result != 0) {
         return fake.apply_result;
     }
-    const size_t samples = fake.layout.rate / 1000 * fake.layout.msPerFrame;
-    for (int i = 0; i < outputs; ++i) {
+    VqeSysConfig layout;
+    std::memcpy(&layout, memory, sizeof layout);
+    const size_t samples = layout.rate / 1000 * layout.msPerFrame;
+    const int first_input = is_uplink ? layout.channels[2] : 0;
+    for (int i = 0; i < layout.channels[is_uplink ? 1 : 4]; ++i) {
         std::copy_n(io->slots[first_input], samples, io->slots[kVqeOutputSlot + i]);
     }
     if (fake.on_apply) {
@@ -75,16 +80,16 @@ int32_t AudioVqeVoiceSetSysConfig(VqeVoiceParams*, uint32_t)
     return 0;
 }
 
-int32_t AudioVqeVoiceUpInitUp(void*, uint32_t, const VqeVoiceParams* params, int16_t*, uint32_t, const VqeBinParams*,
-                              VqeAlgoContext* context)
+int32_t AudioVqeVoiceUpInitUp(void* memory, uint32_t, const VqeVoiceParams* params, int16_t*, uint32_t,
+                              const VqeBinParams*, VqeAlgoContext* context)
 {
-    return init(params, context);
+    return init(memory, params, context);
 }
 
-int32_t AudioVqeVoiceDownInitDown(void*, uint32_t, const VqeVoiceParams* params, int16_t*, uint32_t,
+int32_t AudioVqeVoiceDownInitDown(void* memory, uint32_t, const VqeVoiceParams* params, int16_t*, uint32_t,
                                   const VqeBinParams*, VqeAlgoContext* context)
 {
-    return init(params, context);
+    return init(memory, params, context);
 }
 
 int32_t AudioVqeVoiceUpSetUpParam(void*, const VqeVoiceParams*, const VqeBinParams*, VqeAlgoContext*)
@@ -99,14 +104,15 @@ int32_t AudioVqeVoiceDownSetDownParam(void*, const VqeVoiceParams*, const VqeBin
     return fake.param_result;
 }
 
-int32_t AudioVqeVoiceUpApply(void*, VqeIoChannels* io, int16_t*, uint32_t, VqeFrameStats* stats, VqeAlgoContext*)
+int32_t AudioVqeVoiceUpApply(void* memory, VqeIoChannels* io, int16_t*, uint32_t, VqeFrameStats* stats, VqeAlgoContext*)
 {
-    return apply(io, fake.layout.channels[2], fake.layout.channels[1], stats);
+    return apply(memory, io, true, stats);
 }
 
-int32_t AudioVqeVoiceDownApply(void*, VqeIoChannels* io, int16_t*, uint32_t, VqeFrameStats* stats, VqeAlgoContext*)
+int32_t AudioVqeVoiceDownApply(void* memory, VqeIoChannels* io, int16_t*, uint32_t, VqeFrameStats* stats,
+                               VqeAlgoContext*)
 {
-    return apply(io, 0, fake.layout.channels[4], stats);
+    return apply(memory, io, false, stats);
 }
 
 int32_t AudioVqeVoiceGetStatLog(VqeAlgoContext*, uint8_t* out, VqeFrameStats*, int32_t length)

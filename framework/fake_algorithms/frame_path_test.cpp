@@ -86,6 +86,35 @@ TEST_F(FramePath, AStreamMayGetShorterWhileTheAdaptorWorks)
     }
 }
 
+// 161 samples are neither whole frames nor a whole number of milliseconds.
+TEST_F(FramePath, ARefusedBufferSpoilsNothingForTheNext)
+{
+    start({{0, misc_values({kHandsfree})}, {4, layout(2, 1, 10, 16)}}, 16000);
+    talk(16000);
+    talk(12000);
+    EXPECT_NE(handle().adaptor[kUplink], nullptr);
+    talk(8050, -EINVAL);
+    EXPECT_EQ(handle().adaptor[kUplink], nullptr);
+    talk(12000);
+    talk(16000);
+}
+
+TEST_F(FramePath, TwoUplinksMayRunAtDifferentRates)
+{
+    start({{0, misc_values({kHandsfree, 0x4})}, {4, layout(2, 1, 10, 16)}, {2, layout(2, 1, 10, 48)}}, 48000);
+    void* other = nullptr;
+    ASSERT_EQ(tx.create(&other), 0);
+    const voip_stream_format_t format = format_of(48000);
+    ASSERT_EQ(tx.set_config(other, &format, 0, 0x4), 0);
+    for (int i = 0; i < 4; ++i) {
+        const int before = fake.applies;
+        talk(48000);
+        EXPECT_EQ(fake.applies - before, 2);
+        std::swap(uplink, other);
+    }
+    hang_up(other, kUplink);
+}
+
 TEST_F(FramePath, TheHostHearsItselfWhileNoSetFits)
 {
     NvValues misc = misc_values({kHandsfree});
@@ -146,6 +175,9 @@ TEST_F(FramePath, RefusesBuffersThatItCantUse)
 
     std::vector<int16_t> samples(960 * 4);
     void* full[] = {samples.data(), samples.data()};
+    const voip_stream_format_t empty = format_of(0);
+    EXPECT_EQ(tx.process(uplink, &empty, full, full), -EINVAL);
+    EXPECT_EQ(rx.process(downlink, &empty, full, full), -EINVAL);
     void* half[] = {samples.data(), nullptr};
     void* none[] = {nullptr, nullptr};
     EXPECT_EQ(tx.process(nullptr, &format, full, full), -1);

@@ -84,6 +84,15 @@ TEST_F(Handles, AHandleIsFreedByItsLastUserInWhateverDirection)
     EXPECT_EQ(g_handle, nullptr);
     EXPECT_EQ(get_algo_instance_for_dfx(), nullptr);
 
+    phone.add_monitor();  // it holds a handle, too
+    ASSERT_EQ(tx.create(&uplink), 0);
+    ASSERT_EQ(rx.create(&uplink), 0);
+    EXPECT_EQ(get_voip_handle(), uplink);
+    tx.release(uplink);
+    rx.release(uplink);
+    uplink = nullptr;
+    EXPECT_EQ(get_voip_handle(), nullptr);
+
     EXPECT_EQ(tx.release(nullptr), 0);
     EXPECT_TRUE(phone.logged("handle is nullptr"));
 }
