@@ -67,6 +67,12 @@ TEST_F(FramePath, ANewSetWaitsForTheEndOfTheBuffer)
     EXPECT_EQ(handle().nvid, 12);
     EXPECT_EQ(fake.layout.msPerFrame, 16);
     talk_and_compare(16000, 12, 256 - 64);  // 20 ms are no whole number of frames any more
+
+    // The way back begins in the middle of the adaptor's work.
+    fake.on_apply = [](VqeFrameStats& stats) { stats.micBlocked = 0; };
+    talk(16000);
+    EXPECT_EQ(handle().nvid, 4);
+    talk_and_compare(16000, 2, 0);
 }
 
 TEST_F(FramePath, AStreamMayGetShorterWhileTheAdaptorWorks)
