@@ -21,13 +21,13 @@
 namespace {
 
 constexpr char kUsage[] =
-    "usage: play_call [options]\n"
+    "usage: ./demo [options], or play_call with at least --far and --near\n"
     "  --far FILE      what the other side says (16000 or 48000 Hz)\n"
     "  --near FILE     what the phone's owner says, at the same rate\n"
     "  --device CODE   output device, for example 0x1 handset, 0x2 loudspeaker (default 0x2)\n"
     "  --root FOLDER   the phone's files (settings, parameter sets)\n"
     "  --library FILE  libtalkwell.so\n"
-    "  --out FOLDER    where the WAV files go (default .)\n"
+    "  --out FOLDER    where the WAV files go (./demo: build/release/call)\n"
     "  --brief         write nothing, print only the level that is sent, in dB\n";
 
 struct Options {
@@ -127,12 +127,19 @@ void play(const Options& options)
     Sound near_end = read_sound(options.near_end);
     const int rate = far_end.rate;
     if (rate != near_end.rate || (rate != 16000 && rate != 48000)) {
-        throw std::runtime_error("both files must have the same rate, 16000 or 48000 Hz");
+        throw std::runtime_error("both sides must have the same rate, 16000 or 48000 Hz: the far end has " +
+                                 std::to_string(rate) + ", the near end " + std::to_string(near_end.rate));
     }
     const size_t frames = rate * kBufferMs / 1000;
     const size_t length = (std::max(far_end.samples.size(), near_end.samples.size()) + frames - 1) / frames * frames;
     far_end.samples.resize(length);
     near_end.samples.resize(length);
+
+    const std::filesystem::path out = options.out;
+    if (!options.brief) {  // before the call, so that nobody waits for files that can't be written
+        std::filesystem::create_directories(out);
+        write_wav(out / "1_far_end.wav", rate, 1, far_end.samples);
+    }
 
     if (!options.root.empty()) {
         setenv("TALKWELL_PHONE_ROOT", std::filesystem::absolute(options.root).c_str(), 1);
@@ -164,9 +171,6 @@ void play(const Options& options)
         std::puts("");
     }
 
-    const std::filesystem::path out = options.out;
-    std::filesystem::create_directories(out);
-    write_wav(out / "1_far_end.wav", rate, 1, far_end.samples);
     write_wav(out / "2_loudspeaker.wav", rate, 1, loudspeaker);
     write_wav(out / "3_microphones.wav", rate, kMicrophones, microphones);
     write_wav(out / "4_sent.wav", rate, 1, sent);
