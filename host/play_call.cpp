@@ -24,11 +24,13 @@ constexpr char kUsage[] =
     "usage: ./demo [options], or play_call with at least --far and --near\n"
     "  --far FILE      what the other side says (16000 or 48000 Hz)\n"
     "  --near FILE     what the phone's owner says, at the same rate\n"
-    "  --device CODE   output device, for example 0x1 handset, 0x2 loudspeaker (default 0x2)\n"
+    "  --device CODE   output device: 0x1 handset, 0x2 loudspeaker (default); the sound passes\n"
+    "                  unchanged on a device for which the phone's files have no parameter set\n"
     "  --root FOLDER   the phone's files (settings, parameter sets)\n"
     "  --library FILE  libtalkwell.so\n"
     "  --out FOLDER    where the WAV files go (./demo: build/release/call)\n"
-    "  --brief         write nothing, print only the level that is sent, in dB\n";
+    "  --brief         write nothing, print only the level that is sent, in dB\n"
+    "TALKWELL_LOG_LEVEL=info in the environment shows what the library does.\n";
 
 struct Options {
     std::string far_end, near_end, library = "libtalkwell.so", out = ".", root;
