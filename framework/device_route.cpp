@@ -4,6 +4,7 @@
 
 #include "framework/handle.h"
 #include "framework/log.h"
+#include "framework/nv_store.h"
 #include "framework/shared_config.h"
 
 namespace {
@@ -13,38 +14,31 @@ constexpr const char* kTag = "talkwell";
 // Input devices carry this bit in the list of supported devices.
 constexpr uint32_t kInputDeviceBit = 0x80000000;
 
-constexpr int kScenes = 3;
-
-struct SceneRow {
-    int32_t nvid[kScenes];
-};
-
-// Row `index` of the map between the base sets of the three call scenes. The set
-// for hearing aids has no variant of its own in scene 1.
-constexpr int kSceneRows = 18;
-constexpr SceneRow scene_row(int index)
+// The scene's variant of the default scene's base set `nvid`. The last of them, for
+// hearing aids, has none in scene 1 and stands for itself.
+constexpr int32_t base_set_in_scene(int32_t nvid, int32_t scene)
 {
-    const int k = index + 1;
-    return k == kSceneRows ? SceneRow{{18, 18, 193}} : SceneRow{{k, 90 + k, 175 + k}};
+    const int32_t index = nvid - kNvGroups[0].first;
+    return index < kNvGroups[scene].count ? kNvGroups[scene].first + index : nvid;
 }
 
 // What the voice-quality monitor calls a device.
 uint32_t monitor_type(uint32_t device)
 {
     switch (device) {
-        case 0x2:
+        case kDeviceHandsfree:
             return 1;
-        case 0x40:
+        case kDeviceBluetoothScoCar:
             return 2;
-        case 0x4:
+        case kDeviceHeadset:
             return 3;
         case kDeviceBluetoothSco:
         case kDeviceBluetoothScoHeadset:
             return 4;
-        case 0x8:
+        case kDeviceHeadphones:
             return 6;
-        case 0x4000000:
-        case 0x20800000:
+        case kDeviceUsbHeadset:
+        case kDeviceUsbHeadsetAlias:
             return 7;
         default:
             return 0;
@@ -97,7 +91,7 @@ int32_t voip_algo_set_device(void* vhandle, uint32_t, uint32_t out_device)
 
 int32_t get_nvid_by_scene(int32_t nvid, int32_t scene_cur, int32_t scene_new)
 {
-    const auto known = [](int32_t scene) { return scene >= 0 && scene < kScenes; };
+    const auto known = [](int32_t scene) { return scene >= 0 && scene < kVoipSceneCount; };
     if (!known(scene_new) || !known(scene_cur)) {
         LOG_ERROR(kTag, "invalid scene cur/new: %{public}d/%{public}d, when get a nvid", scene_cur, scene_new);
         return nvid;
@@ -105,11 +99,11 @@ int32_t get_nvid_by_scene(int32_t nvid, int32_t scene_cur, int32_t scene_new)
     if (scene_cur == scene_new) {
         return nvid;
     }
-    for (int index = 0; index < kSceneRows; ++index) {
-        const SceneRow row = scene_row(index);
-        if (row.nvid[scene_cur] == nvid) {
-            LOG_DEBUG(kTag, "map NVID from %{public}d to %{public}d", nvid, row.nvid[scene_new]);
-            return row.nvid[scene_new];
+    for (int32_t base = kNvGroups[0].first; base < kNvGroups[0].first_48k; ++base) {
+        if (base_set_in_scene(base, scene_cur) == nvid) {
+            const int32_t found = base_set_in_scene(base, scene_new);
+            LOG_DEBUG(kTag, "map NVID from %{public}d to %{public}d", nvid, found);
+            return found;
         }
     }
     LOG_ERROR(kTag, "invalid voip nvid %{public}d, id_cur: %{public}d, id_new: %{public}d, when get nvid for scene!\n",

@@ -7,7 +7,6 @@
 
 #include "boundscheck/bounded.h"
 #include "framework/log.h"
-#include "framework/pcm_format.h"
 
 namespace {
 
@@ -343,6 +342,16 @@ void algo_adaptor_destroy(algo_adaptor_t* adaptor, bool with_ref)
         free_work(adaptor->ref.work);
     }
     delete adaptor;
+}
+
+size_t gcd(size_t a, size_t b)
+{
+    while (b != 0) {
+        const size_t rest = a % b;
+        a = b;
+        b = rest;
+    }
+    return a;
 }
 
 }  // extern "C"

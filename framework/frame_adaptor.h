@@ -73,4 +73,7 @@ TALKWELL_API int algo_adaptor_process(algo_adaptor_t* adaptor, const byte_buffer
 
 TALKWELL_API void algo_adaptor_destroy(algo_adaptor_t* adaptor, bool with_ref);
 
+// The greatest common divisor; with 0, the other number.
+TALKWELL_API size_t gcd(size_t a, size_t b);
+
 }  // extern "C"

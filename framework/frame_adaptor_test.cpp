@@ -172,3 +172,10 @@ TEST(FrameAdaptor, ChecksItsConfiguration)
     byte_buffer_t none = {};
     EXPECT_EQ(algo_adaptor_process(nullptr, &none, &none, nullptr), -22);
 }
+
+TEST(FrameAdaptor, GreatestCommonDivisor)
+{
+    EXPECT_EQ(gcd(480, 320), 160u);
+    EXPECT_EQ(gcd(0, 7), 7u);
+    EXPECT_EQ(gcd(7, 0), 7u);
+}

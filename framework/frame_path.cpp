@@ -6,11 +6,11 @@
 #include <cerrno>
 
 #include "boundscheck/bounded.h"
+#include "framework/clock.h"
 #include "framework/device_route.h"
 #include "framework/handle.h"
 #include "framework/log.h"
 #include "framework/pcm_format.h"
-#include "framework/xml_reader.h"
 
 namespace {
 

@@ -17,11 +17,6 @@ constexpr const char* kTag = "talkwell";
 constexpr int32_t kMaxAlgoBytes = 20 * 1024 * 1024;
 constexpr size_t kDefaultNvBytes = kVqeParamBytes;
 
-// Codes of the fault reports.
-constexpr uint32_t kFaultMalloc = 80;
-constexpr uint32_t kFaultVersion = 81;
-constexpr uint32_t kFaultMemSize = 90;
-
 // A field of the version record as text: it may be full and have no terminator.
 struct VersionText {
     char text[sizeof VqeVersion::version + 1];
@@ -253,15 +248,6 @@ algo_handle_t* g_handle;
 algo_handle_t* g_handle1;
 algo_handle_t* g_uplink_handle;
 uint32_t g_voip_handle_count;
-
-void voip_lock()
-{
-    g_voip_lock.lock();
-}
-void voip_unlock()
-{
-    g_voip_lock.unlock();
-}
 
 int32_t voip_algo_uplink_create(void** handle)
 {

@@ -107,9 +107,6 @@ extern algo_handle_t* g_handle1;        // created last for a downlink
 extern algo_handle_t* g_uplink_handle;  // created last for an uplink
 extern uint32_t g_voip_handle_count;    // live handles; the first and the last one own the shared configuration
 
-void voip_lock();
-void voip_unlock();
-
 TALKWELL_API int32_t voip_algo_uplink_create(void** handle);
 TALKWELL_API int32_t voip_algo_downlink_create(void** handle);
 TALKWELL_API int32_t voip_algo_uplink_release(void* handle);

@@ -6,6 +6,7 @@
 #include "framework/handle.h"
 #include "framework/log.h"
 #include "framework/monitor_bridge.h"
+#include "framework/nv_store.h"
 #include "framework/shared_config.h"
 
 namespace {
@@ -20,16 +21,18 @@ constexpr uint8_t kUnknownPosition = kMics;
 
 constexpr struct {
     int normal, mic_error;
-} kMicErrorSets[] = {{1, 11}, {4, 12}, {9, 10}};
+} kMicErrorSets[] = {{kNvidHandset, kNvidHandsetMicError},
+                     {kNvidHandsfree, kNvidHandsfreeMicError},
+                     {kNvidHandsetAndHandsfree, kNvidHandsetAndHandsfreeMicError}};
 
 // kMcDevices for a device without watched microphones.
 McDevice find_mc_dev(uint32_t device)
 {
     switch (device) {
-        case 0x1:
+        case kDeviceHandset:
             return kMcHandset;
-        case 0x2:
-        case 0x3:
+        case kDeviceHandsfree:
+        case kDeviceHandset | kDeviceHandsfree:
             return kMcHandsfree;
         default:
             return kMcDevices;

@@ -48,4 +48,7 @@ extern "C" {
 const voip_module_t module_voip_tx = {{1.0f, 1.0f}, 0, 0x00010002, 0, &kUplinkOps};
 const voip_module_t module_voip_rx = {{1.0f, 1.0f}, 0, 0x00010003, 0, &kDownlinkOps};
 
+// Runs when the library is unloaded. Nothing is left to do then.
+TALKWELL_API __attribute__((destructor)) void library_unload_hook() {}
+
 }  // extern "C"

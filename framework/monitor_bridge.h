@@ -122,6 +122,16 @@ struct vqm_lib_info_t {
     void* (*get_voip_handle)();
 };
 
+enum FaultCode : uint32_t {
+    kFaultNoHandle = 79,
+    kFaultMalloc = 80,
+    kFaultVersion = 81,
+    kFaultFadeMalloc = 87,
+    kFaultTunerFile = 88,
+    kFaultTimingFile = 89,
+    kFaultMemSize = 90,
+};
+
 extern "C" {
 
 extern TALKWELL_API vqm_init_t g_vqm_init;
@@ -167,7 +177,7 @@ TALKWELL_API int voice_quality_3a_feature_count(uint32_t feature, uint32_t devic
 // Code 3 is the uplink, 2 the downlink.
 TALKWELL_API int voice_quality_complexity_set(uint32_t code, uint32_t microseconds);
 
-// A failure inside the framework: (1, code, 0, errno or another detail, source line).
+// A failure inside the framework: (1, a FaultCode, 0, errno or another detail, source line).
 TALKWELL_API int voice_3a_report_dmd(uint32_t one, uint32_t code, uint32_t zero, uint32_t detail, uint32_t line);
 TALKWELL_API void dmd_report_reset_var();
 TALKWELL_API int diagnose_event_fx(int32_t id, const void* report, uint32_t length);

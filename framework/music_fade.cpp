@@ -103,7 +103,7 @@ void md_fade_init(md_fade_state_t* fade)
     if (fade->power_num != 0) {
         fade->power_history = static_cast<uint64_t*>(std::calloc(fade->power_num, sizeof(uint64_t)));
         if (fade->power_history == nullptr) {
-            voice_3a_report_dmd(1, 87, 0, static_cast<uint32_t>(errno), __LINE__);
+            voice_3a_report_dmd(1, kFaultFadeMalloc, 0, static_cast<uint32_t>(errno), __LINE__);
             LOG_ERROR(kTag, "malloc for power buf error");
         }
     }

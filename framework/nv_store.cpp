@@ -24,15 +24,6 @@ constexpr size_t kSetValueDigits = 6;  // "0xFFFF"
 // Far above any tuned store: a mistyped length must not take all of the phone's memory.
 constexpr size_t kMaxStoreBytes = size_t{64} << 20;
 
-// Base sets with their 48 kHz variants: `count` sets for each of the four music decisions.
-struct NvGroup {
-    int first;
-    int count;
-    int first_48k;
-};
-constexpr NvGroup kGroups[] = {{1, 18, 19}, {91, 17, 108}, {176, 18, 194}};
-constexpr int kMusicTypes = 4;
-
 size_t set_stride(const nv_param_info_t& info)
 {
     return info.n + kIdValues;
@@ -282,7 +273,7 @@ int get_voip_48k_nvid(const uint8_t music[2], int nvid)
         return nvid;
     }
     const int type = (music[0] != 0 ? 1 : 0) + (music[1] != 0 ? 2 : 0);
-    for (const NvGroup& group : kGroups) {
+    for (const NvGroup& group : kNvGroups) {
         if (nvid >= group.first && nvid < group.first + group.count) {
             LOG_DEBUG(kTag, "md type: %{public}d, start nvid: %{public}d, set num: %{public}u", type, group.first_48k,
                       static_cast<unsigned>(group.count));
@@ -295,8 +286,8 @@ int get_voip_48k_nvid(const uint8_t music[2], int nvid)
 
 int to_non_md_nvid(int nvid)
 {
-    for (const NvGroup& group : kGroups) {
-        if (nvid >= group.first_48k && nvid < group.first_48k + kMusicTypes * group.count) {
+    for (const NvGroup& group : kNvGroups) {
+        if (nvid >= group.first_48k && nvid < group.end()) {
             return group.first_48k + (nvid - group.first_48k) % group.count;
         }
     }

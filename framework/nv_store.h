@@ -1,12 +1,13 @@
 // The tuned parameter sets of all devices, scenes and rates, read once from the
 // product's XML file, and the large weight files of the neural modules.
 //
-// A set is found by its id:
+// A set is found by its id. Each call scene has a group of base sets, one for
+// each device and condition, and behind them their variants for 48 kHz:
 //
 //     0            miscellaneous settings (shared_config.h)
-//     1 to 18      base sets, first group;   their 48 kHz variants   19 to  90
-//    91 to 107     base sets, second group;  their 48 kHz variants  108 to 175
-//   176 to 193     base sets, third group;   their 48 kHz variants  194 to 265
+//     1 to 18      call scene 0, the default;  for 48 kHz   19 to  90
+//    91 to 107     call scene 1;               for 48 kHz  108 to 175
+//   176 to 193     call scene 2;               for 48 kHz  194 to 265
 //
 // The 48 kHz variants of a group come in four blocks of the group's size: no
 // music, music in the uplink, in the downlink, in both.
@@ -24,6 +25,35 @@
 
 constexpr uint32_t NVID_MISC = 0;
 constexpr uint32_t NVID_MAX = 266;
+
+// The default scene's base sets. 13 to 17 are never chosen here.
+enum BaseNvid : int32_t {
+    kNvidHandset = 1,
+    kNvidHeadset = 2,
+    kNvidHeadphones = 3,
+    kNvidHandsfree = 4,
+    kNvidUsbHeadset = 5,
+    kNvidBluetooth = 6,
+    kNvidBluetoothCar = 7,
+    kNvidBluetoothNrec = 8,
+    kNvidHandsetAndHandsfree = 9,
+    kNvidHandsetAndHandsfreeMicError = 10,
+    kNvidHandsetMicError = 11,
+    kNvidHandsfreeMicError = 12,
+    kNvidHearingAid = 18,
+};
+
+constexpr int kMusicDecisions = 4;
+
+struct NvGroup {
+    int32_t first;
+    int32_t count;  // base sets
+    int32_t first_48k;
+
+    constexpr int32_t first_music() const { return first_48k + count; }
+    constexpr int32_t end() const { return first_48k + kMusicDecisions * count; }
+};
+constexpr NvGroup kNvGroups[] = {{1, 18, 19}, {91, 17, 108}, {176, 18, 194}};  // by call scene
 
 struct nv_index_t {
     uint32_t nvid;

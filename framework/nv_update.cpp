@@ -8,14 +8,13 @@
 #include "framework/handle.h"
 #include "framework/log.h"
 #include "framework/nv_store.h"
+#include "framework/shared_config.h"
 
 namespace {
 
 constexpr const char* kTag = "talkwell";
 
 constexpr int32_t kNoSet = -1;
-constexpr int32_t kNvidBluetoothNrec = 8;
-constexpr int32_t kNvidHearingAid = 18;
 
 constexpr uint32_t kMaxAlgoRate = 48000;
 constexpr uint32_t kMaxFrameMs = 40;
@@ -30,23 +29,23 @@ int32_t base_nvid(uint32_t device)
 {
     switch (device) {
         case kDeviceHandset:
-            return 1;
+            return kNvidHandset;
         case kDeviceHandsfree:
-            return 4;
-        case 0x3:
-            return 9;
-        case 0x4:
-            return 2;
-        case 0x8:
-            return 3;
+            return kNvidHandsfree;
+        case kDeviceHandset | kDeviceHandsfree:
+            return kNvidHandsetAndHandsfree;
+        case kDeviceHeadset:
+            return kNvidHeadset;
+        case kDeviceHeadphones:
+            return kNvidHeadphones;
         case kDeviceBluetoothSco:
         case kDeviceBluetoothScoHeadset:
-            return 6;
-        case 0x40:
-            return 7;
-        case 0x4000000:
-        case 0x20800000:
-            return 5;
+            return kNvidBluetooth;
+        case kDeviceBluetoothScoCar:
+            return kNvidBluetoothCar;
+        case kDeviceUsbHeadset:
+        case kDeviceUsbHeadsetAlias:
+            return kNvidUsbHeadset;
         default:
             return kNoSet;
     }
@@ -58,11 +57,11 @@ int32_t get_nvid_by_device(const algo_handle_t& handle)
     if (base == kNoSet) {
         return kNoSet;
     }
-    if ((base == 6 || base == 7) && handle.resident->bt_nrec != 0) {
+    if ((base == kNvidBluetooth || base == kNvidBluetoothCar) && handle.resident->bt_nrec != 0) {
         LOG_DEBUG(kTag, "BT device(0x%{public}x) with NREC", handle.device);
         return kNvidBluetoothNrec;
     }
-    if (base == 1 && handle.resident->hac != 0) {
+    if (base == kNvidHandset && handle.resident->hac != 0) {
         LOG_DEBUG(kTag, "HAC enabled");
         return kNvidHearingAid;
     }
@@ -97,13 +96,25 @@ NvSet find_set(int32_t nvid)
     return {values, bytes, nvid};
 }
 
+// The call scene to whose sets this one belongs.
+int32_t scene_of_set(int32_t nvid)
+{
+    for (int32_t scene = 1; scene < kVoipSceneCount; ++scene) {
+        if (nvid >= kNvGroups[scene].first && nvid < kNvGroups[scene].end()) {
+            return scene;
+        }
+    }
+    return 0;
+}
+
 // A set of another call scene is missing: the default scene's may serve.
 NvSet get_voip_nv_params_retry(int32_t nvid)
 {
-    if (nvid < 91 || nvid > 265) {
+    const int32_t scene = scene_of_set(nvid);
+    if (scene == 0) {
         return find_set(nvid);
     }
-    const int32_t default_nvid = get_nvid_by_scene(nvid, nvid <= 175 ? 1 : 2, 0);
+    const int32_t default_nvid = get_nvid_by_scene(nvid, scene, 0);
     LOG_WARN(kTag, "get nv for non-default scene nvid(%{public}d) failed. Try the default scene nvid(%{public}d)", nvid,
              default_nvid);
     return find_set(default_nvid);
@@ -113,7 +124,7 @@ NvSet get_voip_nv_params_retry(int32_t nvid)
 NvSet get_default_scene_nv(int32_t nvid)
 {
     NvSet set = get_voip_nv_params_retry(nvid);
-    if (set.values != nullptr || set.nvid < 37 || set.nvid > 90) {
+    if (set.values != nullptr || set.nvid < kNvGroups[0].first_music() || set.nvid >= kNvGroups[0].end()) {
         return set;
     }
     const int32_t voice_nvid = to_non_md_nvid(set.nvid);

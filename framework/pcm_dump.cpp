@@ -10,10 +10,10 @@
 #include <span>
 
 #include "boundscheck/bounded.h"
+#include "framework/clock.h"
 #include "framework/diagnostics.h"
 #include "framework/handle.h"
 #include "framework/log.h"
-#include "framework/pcm_format.h"
 
 namespace {
 

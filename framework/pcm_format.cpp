@@ -4,9 +4,7 @@
 #include <cerrno>
 #include <cmath>
 #include <cstring>
-#include <ctime>
 
-#include "boundscheck/bounded.h"
 #include "framework/log.h"
 
 #define LOG_CHECK_FAILED(function) LOG_LINE(kPhoneLogError, kTag, function, "input check error")
@@ -286,27 +284,6 @@ void pcm_16bit_add_db(int16_t* dst, const int16_t* src, size_t count, int16_t ga
     for (size_t i = 0; i < count; ++i) {
         const double limited = std::clamp(gain * src[i], -32768.0, 32767.0);
         dst[i] = static_cast<int16_t>(static_cast<int32_t>(limited));
-    }
-}
-
-size_t gcd(size_t a, size_t b)
-{
-    while (b != 0) {
-        const size_t rest = a % b;
-        a = b;
-        b = rest;
-    }
-    return a;
-}
-
-void str_localtime(char* text, size_t size)
-{
-    const std::time_t now = std::time(nullptr);
-    std::tm local = {};
-    localtime_r(&now, &local);
-    if (sprintf_s(text, size, "%04d%02d%02d-%02d%02d%02d", local.tm_year + 1900, local.tm_mon + 1, local.tm_mday,
-                  local.tm_hour, local.tm_min, local.tm_sec) < 0) {
-        LOG_ERROR(kTag, "sprintf_s error");
     }
 }
 

@@ -57,9 +57,4 @@ TALKWELL_API void interlace_16bit(int16_t* dst, const int16_t* src, uint32_t fra
 // `dst` may be `src`. Results are truncated toward zero, then limited.
 TALKWELL_API void pcm_16bit_add_db(int16_t* dst, const int16_t* src, size_t count, int16_t gain_db);
 
-TALKWELL_API size_t gcd(size_t a, size_t b);
-
-// "20260131-235959", for file names.
-TALKWELL_API void str_localtime(char* text, size_t size);
-
 }  // extern "C"

@@ -108,13 +108,3 @@ TEST(PcmFormat, GainTruncatesAndLimits)
         EXPECT_EQ(sample, c.expected) << c.sample << " at " << c.gain_db << " dB";
     }
 }
-
-TEST(PcmFormat, Helpers)
-{
-    EXPECT_EQ(gcd(480, 320), 160u);
-    EXPECT_EQ(gcd(0, 7), 7u);
-    EXPECT_EQ(gcd(7, 0), 7u);
-    char text[16];
-    str_localtime(text, sizeof(text));
-    EXPECT_THAT(text, testing::MatchesRegex("20[0-9]{6}-[0-9]{6}"));
-}

@@ -61,7 +61,7 @@ void statis_info_init(algo_handle_t* handle)
     handle->statis.file = phone_fopen(kTimingPath, "a");
     if (handle->statis.file == nullptr) {
         const int error = errno;
-        voice_3a_report_dmd(1, 89, 0, static_cast<uint32_t>(error), __LINE__);
+        voice_3a_report_dmd(1, kFaultTimingFile, 0, static_cast<uint32_t>(error), __LINE__);
         LOG_WARN(kTag, "fopen '%{public}s' error: %{public}d", kTimingPath, error);
     }
 }

@@ -273,7 +273,7 @@ uint32_t get_frame_lap_by_rate(const algo_handle_t* handle, uint32_t rate)
 {
     constexpr uint32_t kFallbackSamples = 160;
     if (handle == nullptr) {
-        voice_3a_report_dmd(1, 79, 0, kFallbackSamples, __LINE__);
+        voice_3a_report_dmd(1, kFaultNoHandle, 0, kFallbackSamples, __LINE__);
         LOG_WARN(kTag, "g_handle is null");
         return kFallbackSamples;
     }

@@ -271,7 +271,7 @@ int32_t try_alloc_buffer(void** buffer, size_t* bytes, size_t need, const char* 
     }
     void* fresh = std::calloc(need, 1);
     if (fresh == nullptr) {
-        voice_3a_report_dmd(1, 80, 0, static_cast<uint32_t>(errno), __LINE__);
+        voice_3a_report_dmd(1, kFaultMalloc, 0, static_cast<uint32_t>(errno), __LINE__);
         LOG_ERROR(nullptr, "malloc for '%{public}s' buffer with size(%{public}zu) failed", name, need);
         return -ENOMEM;
     }

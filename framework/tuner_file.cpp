@@ -27,7 +27,7 @@ void tuner_info_init(algo_handle_t* handle)
     handle->tuner.file = phone_fopen(kPath, "w");
     if (handle->tuner.file == nullptr) {
         const int error = errno;
-        voice_3a_report_dmd(1, 88, 0, static_cast<uint32_t>(error), __LINE__);
+        voice_3a_report_dmd(1, kFaultTunerFile, 0, static_cast<uint32_t>(error), __LINE__);
         LOG_ERROR(kTag, "fopen '%{public}s' error(%{public}d)", kPath, error);
     }
 }

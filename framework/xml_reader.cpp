@@ -6,7 +6,6 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <ctime>
 #include <memory>
 
 #include "framework/log.h"
@@ -99,22 +98,5 @@ void parse_dtsi_to_bool(const char* path, bool* flag)
     char text[kFlagBytes] = {};
     *flag = get_config_value(path, text, sizeof(text)) == 0 && std::strcmp(text, "true") == 0;
 }
-
-int64_t systemTime(int clock)
-{
-    constexpr clockid_t kClocks[] = {CLOCK_REALTIME, CLOCK_MONOTONIC, CLOCK_PROCESS_CPUTIME_ID, CLOCK_THREAD_CPUTIME_ID,
-                                     CLOCK_BOOTTIME};
-    clockid_t id = CLOCK_MONOTONIC;
-    if (static_cast<unsigned>(clock) < std::size(kClocks)) {
-        id = kClocks[clock];
-    } else {
-        LOG_BARE(kPhoneLogError, "OS_HAL_AUDIO_TIME", "use type CLOCK_MONOTONIC");
-    }
-    timespec time = {};
-    clock_gettime(id, &time);
-    return int64_t{time.tv_sec} * 1'000'000'000 + time.tv_nsec;
-}
-
-__attribute__((destructor)) void library_unload_hook() {}
 
 }  // extern "C"

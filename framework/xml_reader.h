@@ -1,6 +1,5 @@
 // Readers of what the phone maker configures: XML files, through the phone's own
-// parser library, and the flags in the device tree. And the clock of the frame
-// path.
+// parser library, and the flags in the device tree.
 #pragma once
 
 #include <cstdint>
@@ -30,12 +29,5 @@ TALKWELL_API void parse_dtsi_to_bool(const char* path, bool* flag);
 
 // The file's first line, at most size - 1 characters, newline included; 0 or -8.
 TALKWELL_API int get_config_value(const char* path, char* buffer, int size);
-
-// Nanoseconds of clock 0 real time, 1 monotonic, 2 process time, 3 thread time,
-// 4 time since boot; 0 when it can't be read.
-TALKWELL_API int64_t systemTime(int clock);
-
-// Runs when the library is unloaded.
-TALKWELL_API void library_unload_hook();
 
 }  // extern "C"

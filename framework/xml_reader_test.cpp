@@ -58,14 +58,3 @@ TEST(XmlReader, FlagIsOnOnlyForExactlyTrue)
     parse_dtsi_to_bool("/proc/none", &flag);
     EXPECT_FALSE(flag);
 }
-
-TEST(XmlReader, UnknownClockIsTheMonotonicOne)
-{
-    TestPhone phone;
-    const int64_t before = systemTime(1);
-    const int64_t between = systemTime(5);
-    EXPECT_GT(before, 0);
-    EXPECT_GE(between, before);
-    EXPECT_GE(systemTime(1), between);
-    EXPECT_TRUE(phone.logged("use type CLOCK_MONOTONIC"));
-}
