@@ -5,6 +5,10 @@
 
 namespace {
 
+// Of the finished module, so that chains lay out their memory for it.
+constexpr uint32_t kStateBytes = 1995720;
+constexpr uint32_t kCommonBytes = 629832;
+
 int32_t pass(const int16_t* mic0, const int16_t* mic1, int16_t* out, int32_t channels, size_t length)
 {
     for (int32_t channel = 0; channel < channels; ++channel) {
@@ -19,11 +23,11 @@ extern "C" {
 
 uint32_t ZelvoSreCarAECGetSize()
 {
-    return 1995720;
+    return kStateBytes;
 }
 uint32_t ZelvoSreCarAECCommonGetSize()
 {
-    return 629832;
+    return kCommonBytes;
 }
 int32_t ZelvoSreCarAECInit(SreCarAecState* state)
 {

@@ -3,11 +3,17 @@
 
 #include <cstring>
 
+namespace {
+
+constexpr uint32_t kStateBytes = 60648;  // of the finished module, so that chains lay out their memory for it
+
+}  // namespace
+
 extern "C" {
 
 uint32_t AudioAecNNRefGetSize()
 {
-    return 60648;
+    return kStateBytes;
 }
 void AudioAecNNRefInit(AudioAecNNRefState*) {}
 

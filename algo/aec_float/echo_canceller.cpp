@@ -8,11 +8,17 @@ struct AudioVqeAecState {
     int32_t spectrumLength;
 };
 
+namespace {
+
+constexpr uint32_t kStateBytes = 2568184;  // of the finished module, so that chains lay out their memory for it
+
+}  // namespace
+
 extern "C" {
 
 uint32_t AudioVqeAecGetSize()
 {
-    return 2568184;
+    return kStateBytes;
 }
 
 int32_t AudioVqeAecInit(AudioVqeAecState* state, uint16_t ref_count, uint16_t mic_count, uint8_t, int16_t fft_length,

@@ -1,6 +1,12 @@
 // Leaves the spectra as they are until the suppressor stands.
 #include "algo/aec_float/neural_residual_echo.h"
 
+namespace {
+
+constexpr uint32_t kStateBytes = 4616;  // of the finished module, so that chains lay out their memory for it
+
+}  // namespace
+
 extern "C" {
 
 const AudioVqeAiResParams AUDIO_VQE_AIRES_CFG_TAB = {1, 0, 1, 0, {}, 300, 800, 15, 1, 1000, 1000, 200, 1000, 1000, {}};
@@ -10,7 +16,7 @@ int32_t AudioVqeVoiceAiResGetSize(uint32_t* size)
     if (size == nullptr) {
         return -4;
     }
-    *size = 4616;
+    *size = kStateBytes;
     return 0;
 }
 

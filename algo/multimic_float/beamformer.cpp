@@ -1,6 +1,12 @@
 // Leaves the spectra as they are until the beamformer stands.
 #include "algo/multimic_float/beamformer.h"
 
+namespace {
+
+constexpr uint32_t kStateBytes = 295088;  // of the finished module, so that chains lay out their memory for it
+
+}  // namespace
+
 extern "C" {
 
 int32_t AudioBeamformGetSize(uint32_t* size)
@@ -8,7 +14,7 @@ int32_t AudioBeamformGetSize(uint32_t* size)
     if (size == nullptr) {
         return -5;
     }
-    *size = 295088;
+    *size = kStateBytes;
     return 0;
 }
 

@@ -1,6 +1,12 @@
 // Leaves the spectra as they are until the noise reducer stands.
 #include "algo/multimic_float/multimic_nr.h"
 
+namespace {
+
+constexpr uint32_t kStateBytes = 222112;  // of the finished module, so that chains lay out their memory for it
+
+}  // namespace
+
 extern "C" {
 
 int32_t AudioVoiceMmhfGetSize(uint32_t* size)
@@ -8,7 +14,7 @@ int32_t AudioVoiceMmhfGetSize(uint32_t* size)
     if (size == nullptr) {
         return -8;
     }
-    *size = 222112;
+    *size = kStateBytes;
     return 0;
 }
 

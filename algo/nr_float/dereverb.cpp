@@ -3,6 +3,12 @@
 
 #include <algorithm>
 
+namespace {
+
+constexpr uint32_t kStateBytes = 555080;  // of the finished module, so that chains lay out their memory for it
+
+}  // namespace
+
 extern "C" {
 
 int32_t AudioVqeWpeDrbGetSize(uint32_t* size, int32_t mic_count)
@@ -13,7 +19,7 @@ int32_t AudioVqeWpeDrbGetSize(uint32_t* size, int32_t mic_count)
     if (mic_count < 1 || mic_count > 2) {
         return -6;
     }
-    *size = 555080;
+    *size = kStateBytes;
     return 0;
 }
 

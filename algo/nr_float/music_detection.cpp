@@ -1,15 +1,23 @@
 // Never hears music until the detector stands.
 #include "algo/nr_float/music_detection.h"
 
+#include "algo/common/checks.h"
+
 struct MusicDetectionState {
     int32_t mode;
 };
+
+namespace {
+
+constexpr uint32_t kStateBytes = 98680;  // of the finished module, so that chains lay out their memory for it
+
+}  // namespace
 
 extern "C" {
 
 uint32_t AudioVqeMusicDetectionSize()
 {
-    return 98680;
+    return kStateBytes;
 }
 
 int32_t AudioVqeMusicDetectionCreate(MusicDetectionState** handle, void* memory, uint32_t size)
@@ -20,7 +28,7 @@ int32_t AudioVqeMusicDetectionCreate(MusicDetectionState** handle, void* memory,
     if (memory == nullptr) {
         return -2;
     }
-    if (reinterpret_cast<uintptr_t>(memory) % 8 != 0) {
+    if (misaligned(memory, 8)) {
         return -4;
     }
     if (size < AudioVqeMusicDetectionSize()) {
@@ -35,7 +43,7 @@ int16_t AudioVqeMusicDetectionCheck(const MusicDetectionParams* params)
     if (params == nullptr) {
         return -30;
     }
-    if (reinterpret_cast<uintptr_t>(params) % 8 != 0) {
+    if (misaligned(params, 8)) {
         return -32;
     }
     return params->window < 1 || params->window > 31 ? -31 : 0;

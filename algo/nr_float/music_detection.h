@@ -7,9 +7,12 @@
 
 struct MusicDetectionState;
 
+// Which spectrum the detector hears.
+enum MusicDetectionMode : int32_t { kMusicBeforeNr = 0, kMusicAfterNr = 1, kMusicOff = 9 };
+
 struct MusicDetectionParams {
     int32_t window;  // frames between two runs of the network, 1 .. 31
-    int32_t mode;    // which spectrum it hears: 0 before, 1 after noise reduction; 9 off
+    int32_t mode;    // a MusicDetectionMode
 };
 
 extern "C" {

@@ -3,6 +3,12 @@
 
 #include <algorithm>
 
+namespace {
+
+constexpr uint32_t kStateBytes = 89952;  // of the finished module, so that chains lay out their memory for it
+
+}  // namespace
+
 extern "C" {
 
 int32_t AudioVqeVoiceAiNrV2GetSize(uint32_t* size)
@@ -10,7 +16,7 @@ int32_t AudioVqeVoiceAiNrV2GetSize(uint32_t* size)
     if (size == nullptr) {
         return -13;
     }
-    *size = 89952;
+    *size = kStateBytes;
     return 0;
 }
 

@@ -1,6 +1,14 @@
 // Leaves the spectra as they are until the noise reducer stands.
 #include "algo/nr_float/wiener_nr.h"
 
+#include "algo/common/checks.h"
+
+namespace {
+
+constexpr uint32_t kStateBytes = 808744;  // of the finished module, so that chains lay out their memory for it
+
+}  // namespace
+
 extern "C" {
 
 int32_t AudioVoicePmwfGetSize(uint32_t* size)
@@ -8,7 +16,7 @@ int32_t AudioVoicePmwfGetSize(uint32_t* size)
     if (size == nullptr) {
         return -8;
     }
-    *size = 808744;
+    *size = kStateBytes;
     return 0;
 }
 
@@ -17,10 +25,10 @@ int32_t AudioVoicePmwfInit(PmwfState* state, uint8_t channels, uint32_t rate, in
     if (state == nullptr) {
         return -1;
     }
-    if (reinterpret_cast<uintptr_t>(state) % 8 != 0) {
+    if (misaligned(state, 8)) {
         return -2;
     }
-    if (rate != 16000 && rate != 48000) {
+    if (!known_rate(rate)) {
         return -3;
     }
     if (channels < 1 || channels > 2) {
@@ -66,7 +74,7 @@ int32_t AudioVoicePmwfApply(PmwfState*, const void*, VqeFreqData* data, uint16_t
     if (data->gains[0] == nullptr) {
         return -26;
     }
-    return reinterpret_cast<uintptr_t>(data->gains[0]) % 8 != 0 ? -27 : 0;
+    return misaligned(data->gains[0], 8) ? -27 : 0;
 }
 
 }  // extern "C"

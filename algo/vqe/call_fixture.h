@@ -31,7 +31,7 @@ inline Blob plain_blob(int32_t rate = 16000, int32_t frame_ms = 16)
     fields.outputs = 1;
     fields.uplinkRate = fields.downlinkRate = rate;
     fields.uplinkFft = fields.downlinkFft = frame_ms == 16 ? 1024 : 512;
-    fields.outputGain = 100;
+    fields.outputGainPercent = 100;
     fields.statsOn = 1;
     fields.micMap = fields.refMap = fields.micManagementMap = kStraightMap;
     fields.frameMs = frame_ms;

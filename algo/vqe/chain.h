@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "algo/vqe/level/checks.h"
+#include "algo/common/checks.h"
 
 constexpr uint32_t kInstanceMagic = 0x49825349;
 constexpr int kSpectrumFloats = 1026;  // of the longest FFT; every spectrum buffer has them

@@ -69,6 +69,7 @@ inline int band_count(const VqeDownInstance& down)
 {
     return down.rate == 48000 ? 3 : 1;
 }
+// New samples of each band in a frame.
 inline uint32_t hop(const VqeDownInstance& down)
 {
     return down.frameLength / band_count(down);

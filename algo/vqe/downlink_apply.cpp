@@ -3,6 +3,7 @@
 
 #include "algo/vqe/chain.h"
 #include "algo/vqe/downlink.h"
+#include "algo/vqe/music_vote.h"
 
 namespace {
 
@@ -34,8 +35,6 @@ void take_time_frames(const VqeDownInstance& down, VqeFreqData& out, Carver& mem
     }
 }
 
-// Every 31st frame: music when most of the last nine periods were, or the last
-// three without a break.
 void vote_for_music(VqeDownInstance& down, VqeFrameStats& stats)
 {
     int8_t* const flags = down.musicFlags;
@@ -45,20 +44,16 @@ void vote_for_music(VqeDownInstance& down, VqeFrameStats& stats)
     } else if (g_music_probability < 0.5f) {
         flags[8] = 0;
     }
-    const int recent = 8 * flags[5] + 4 * flags[6] + 2 * flags[7] + flags[8];
-    const auto periods = std::count(flags, flags + 9, 1);
-    const bool music = recent != 0 && (periods > 4 || recent == 7 || recent == 15);
-    down.lastMusic = stats.dlMusic = music ? 1 : 0;
+    down.lastMusic = stats.dlMusic = mostly_music(flags) ? 1 : 0;
 }
 
 int32_t detect_music(VqeDownInstance& down, const float* spectrum, VqeFrameStats& stats, Carver& memory)
 {
-    constexpr int kVotePeriod = 31;
     float* const input = memory.zeroed<float>(kSpectrumFloats);
     std::copy_n(spectrum, down.fftSize, input);
     ++down.musicFrames;
     const int16_t result = AudioVqeMusicDetectionProcess(down.music, input, &g_music_probability);
-    if (down.musicFrames % kVotePeriod == 0) {
+    if (down.musicFrames % kMusicVotePeriod == 0) {
         vote_for_music(down, stats);
     }
     return result;

@@ -3,8 +3,8 @@
 #include <cstring>
 #include <initializer_list>
 
+#include "algo/common/checks.h"
 #include "algo/common/fixmath.h"
-#include "algo/vqe/level/checks.h"
 #include "algo/vqe/mic_state.h"
 
 namespace {
@@ -40,11 +40,13 @@ bool excused_by_low_band(const State& state)
            (low[0] > q15_db(-18) || low[1] - low[0] > state.lowBandMargin);
 }
 
+// How much quieter than another one a microphone must be to count as blocked.
+// Slots 0 and 3 are alike, and so are 1 and 2.
 struct BlockedThresholds {
-    int32_t quiet;
-    int32_t l;
-    int32_t h;
-    int32_t o;
+    int32_t quiet;  // the most that a blocked microphone hears
+    int32_t alike;  // between slots that are alike; otherwise by the quieter one:
+    int32_t slot_0_or_3;
+    int32_t slot_1_or_2;
 };
 
 BlockedThresholds blocked_thresholds(const State& state)
@@ -74,7 +76,7 @@ bool count_blocked(State& state, const BlockedThresholds& thresholds)
 {
     constexpr struct {
         int x, y;
-        bool alike;  // the threshold doesn't depend on which one is quiet
+        bool alike;
     } kPairs[] = {{0, 2, false}, {0, 1, false}, {2, 3, false}, {1, 3, false}, {2, 1, true}, {0, 3, true}};
     bool suspect[kMcSlots] = {};
     bool first_against_second = false;
@@ -90,7 +92,9 @@ bool count_blocked(State& state, const BlockedThresholds& thresholds)
             continue;
         }
         const int quiet = levels[0] < levels[1] ? pair.x : pair.y;
-        const int32_t threshold = pair.alike ? thresholds.l : quiet == 0 || quiet == 3 ? thresholds.h : thresholds.o;
+        const int32_t threshold = pair.alike                 ? thresholds.alike
+                                  : quiet == 0 || quiet == 3 ? thresholds.slot_0_or_3
+                                                             : thresholds.slot_1_or_2;
         if (std::min(levels[0], levels[1]) < thresholds.quiet && std::abs(levels[0] - levels[1]) > threshold) {
             if (quiet == 0 && pair.y == 1) {
                 first_against_second = true;

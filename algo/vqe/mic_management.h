@@ -22,7 +22,7 @@ struct AudioVqeMcParams {
     int8_t disabledQuietDb;
     uint8_t blockedHold;
     int8_t blockedQuietDb;
-    uint8_t blockedDeltaDb[3];  // thresholds l, h and o
+    uint8_t blockedDeltaDb[3];  // by pair: slots alike, the quieter is 0 or 3, is 1 or 2
     uint8_t adaptive;
     int8_t slopeA;  // 1/128
     int8_t slopeB;

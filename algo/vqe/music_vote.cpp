@@ -1,8 +1,9 @@
-// Turns the music detector's probabilities into a steady decision.
 #include "algo/vqe/music_vote.h"
 
 #include <algorithm>
 #include <numeric>
+
+#include "algo/nr_float/music_detection.h"
 
 namespace {
 
@@ -20,29 +21,33 @@ double mean_of_newest(const float* probabilities, int count)
 
 }  // namespace
 
+bool mostly_music(const int8_t* flags)
+{
+    const auto set = [](int8_t flag) { return flag != 0; };
+    return std::any_of(flags + 5, flags + 9, set) &&
+           (std::accumulate(flags, flags + 9, 0) >= 5 || std::all_of(flags + 6, flags + 9, set));
+}
+
 int32_t AudioVqeVoiceMusicDecision(const int8_t* flags, const int8_t* high, const int8_t* low,
                                    const float* probabilities, int32_t mode)
 {
-    const int periods = std::accumulate(flags, flags + 9, 0);
-    const auto set = [flags](int i) { return flags[i] != 0 ? 1 : 0; };
-    const int recent = 8 * set(5) + 4 * set(6) + 2 * set(7) + set(8);
-    if (mode != 1) {
-        return recent != 0 && (periods >= 5 || recent == 7 || recent == 15) ? 1 : 0;
+    if (mode != kMusicAfterNr) {
+        return mostly_music(flags) ? 1 : 0;
     }
     const int sure = std::accumulate(high, high + 5, 0);
-    if (std::accumulate(low, low + 5, 0) > 2 || sure < 1 || periods < 5) {
+    if (std::accumulate(low, low + 5, 0) > 2 || sure < 1 || std::accumulate(flags, flags + 9, 0) < 5) {
         return 0;
     }
-    return sure > 2 || mean_of_newest(probabilities, 9) >= 0.49 || mean_of_newest(probabilities, 11) >= 0.5 ||
-                   recent != 0
+    const bool lately = std::any_of(flags + 5, flags + 9, [](int8_t flag) { return flag != 0; });
+    return lately || sure > 2 || mean_of_newest(probabilities, 9) >= 0.49 || mean_of_newest(probabilities, 11) >= 0.5
                ? 1
                : 0;
 }
 
 uint8_t vote_for_music(MusicVotes& votes, float probability, int32_t mode)
 {
-    const float music_from = mode == 1 ? 0.85f : 0.7f;
-    const float speech_below = mode == 1 ? 0.75f : 0.5f;
+    const float music_from = mode == kMusicAfterNr ? 0.85f : 0.7f;
+    const float speech_below = mode == kMusicAfterNr ? 0.75f : 0.5f;
     const int8_t flag = probability >= music_from ? 1 : probability < speech_below ? 0 : votes.flags[8];
     push(votes.flags, flag);
     push(votes.high, static_cast<int8_t>(probability >= 0.9f));
@@ -62,6 +67,6 @@ uint8_t vote_for_music(MusicVotes& votes, float probability, int32_t mode)
         votes.music = 0;
     }
     // After noise reduction the vote only serves the noise reducers.
-    votes.last = static_cast<uint8_t>(mode == 1 ? 0 : music);
+    votes.last = static_cast<uint8_t>(mode == kMusicAfterNr ? 0 : music);
     return votes.last;
 }

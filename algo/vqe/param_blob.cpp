@@ -32,11 +32,6 @@ bool scene_fits(int scene, int outputs)
     }
 }
 
-constexpr bool known_rate(int32_t rate)
-{
-    return rate == 16000 || rate == 48000;
-}
-
 }  // namespace
 
 ParamBlob read_param_blob(const VqeVoiceParams* params)
@@ -48,15 +43,13 @@ ParamBlob read_param_blob(const VqeVoiceParams* params)
 
 int32_t check_uplink_header(const ParamBlob& blob)
 {
-    constexpr int kMostMics = 6;
-    constexpr int kMostRefs = 4;
-    if (blob.micInputs < 1 || blob.micInputs > kMostMics) {
+    if (blob.micInputs < 1 || blob.micInputs > kMaxMics) {
         return -22;
     }
     if (blob.micsUsed < 1 || blob.micsUsed > blob.micInputs) {
         return -23;
     }
-    if (blob.refInputs > kMostRefs) {
+    if (blob.refInputs > kMaxRefs) {
         return -24;
     }
     if (blob.refsUsed > blob.refInputs) {
@@ -97,10 +90,10 @@ int32_t check_uplink_header(const ParamBlob& blob)
     if (blob.refMapOn > 1) {
         return -31;
     }
-    if (blob.micMapOn == 1 && !map_names_inputs(blob.micMap, blob.micsUsed, blob.micInputs, kMostMics - 1)) {
+    if (blob.micMapOn == 1 && !map_names_inputs(blob.micMap, blob.micsUsed, blob.micInputs, kMaxMics - 1)) {
         return -32;
     }
-    if (blob.refMapOn == 1 && !map_names_inputs(blob.refMap, blob.refsUsed, blob.refInputs, kMostRefs - 1)) {
+    if (blob.refMapOn == 1 && !map_names_inputs(blob.refMap, blob.refsUsed, blob.refInputs, kMaxRefs - 1)) {
         return -33;
     }
     return 0;

@@ -22,6 +22,9 @@
 #include "algo/vqe/mic_management.h"
 #include "algo/vqe/vqe.h"
 
+constexpr int kMaxMics = 6;
+constexpr int kMaxRefs = 4;
+
 enum UplinkEnable : uint16_t {
     kUpEchoCanceller = 1 << 0,
     kUpWienerNr = 1 << 1,
@@ -84,7 +87,7 @@ struct alignas(8) ParamBlob {
     uint8_t micMapOn;
     uint8_t refMapOn;
     uint8_t reserved34[2];
-    uint8_t outputGain;  // percent
+    uint8_t outputGainPercent;
     uint8_t statsOn;
     uint8_t reserved38[2];
     uint32_t micMap;  // maps: 4 bits for each channel, lowest first

@@ -6,7 +6,6 @@
 
 #include "algo/common/constmath.h"
 #include "algo/common/fixmath.h"
-#include "algo/vqe/kaiser.h"
 
 namespace {
 
@@ -40,7 +39,7 @@ constexpr std::array<int32_t, kSide> low_pass(double cutoff)
     double sum = 1.0;
     for (int k = 1; k <= kSide; ++k) {
         const double angle = constmath::kPi * cutoff * k;
-        taps[k - 1] = sine(angle) / angle * kaiser(7.85726, static_cast<double>(k) / kSide);
+        taps[k - 1] = sine(angle) / angle * constmath::kaiser(7.85726, static_cast<double>(k) / kSide);
         sum += 2 * taps[k - 1];
     }
     std::array<int32_t, kSide> side{};

@@ -1,10 +1,13 @@
 // The float uplink chain: from the microphones towards the far end.
 //
-//   pre-gain -> window, FFT -> echo canceller -> dereverberation -> noise
-//   reduction -> beamformer -> comfort noise -> EQ -> inverse FFT -> AGC -> DRC
-//   -> limiter -> output gain
+//   pre-gain -> bands, window, FFT -> microphone management -> echo canceller
+//   -> dereverberation -> noise reduction (Wiener or multi-microphone)
+//   -> beamformer -> comfort noise -> the neural noise reducer's mask -> EQ
+//   -> inverse FFT, bands -> AGC -> DRC -> limiter -> output gain
 //
-// In car mode another echo canceller rewrites the microphones before the FFT.
+// Only 48 kHz frames are split into bands. The music detector hears a spectrum
+// from before or after the noise reduction. In car mode another echo canceller
+// rewrites the microphones before the FFT.
 #pragma once
 
 #include <cstddef>
@@ -16,12 +19,11 @@
 #include "algo/float_frame/shared_area.h"
 #include "algo/float_frame/three_band.h"
 #include "algo/nr_float/neural_nr.h"
+#include "algo/vqe/music_vote.h"
 #include "algo/vqe/param_blob.h"
 #include "algo/vqe/vqe.h"
 #include "talkwell/export.h"
 
-constexpr int kMaxMics = 6;
-constexpr int kMaxRefs = 4;
 constexpr int kMaxFrame = 768;  // 16 ms at 48 kHz
 
 // 1: the stage runs.
@@ -41,19 +43,6 @@ struct UplinkStages {
     uint32_t multimicNr;
     uint32_t micManagement;
     uint32_t neuralResidualEcho;
-};
-
-// The votes of the last decisions, oldest first.
-struct MusicVotes {
-    int8_t flags[9];
-    int8_t high[5];
-    int8_t low[5];
-    float probabilities[11];
-    uint8_t last;
-    uint32_t frames;  // on which the detector ran
-    uint32_t held;    // decisions held at music
-    uint32_t music;   // decisions for music
-    float probability;
 };
 
 // The samples of one frame, as 16-bit planes: the microphones (in car mode with
@@ -82,7 +71,7 @@ struct VqeUpInstance {
     uint8_t refsUsed;
     uint8_t micMapOn;
     uint8_t refMapOn;
-    uint32_t outputGain;  // percent
+    uint32_t outputGainPercent;
     uint32_t micMap;
     uint32_t refMap;
     uint32_t fftSize;
@@ -133,10 +122,11 @@ inline int band_count(const VqeUpInstance& up)
 {
     return up.rate == 48000 ? 3 : 1;
 }
+// New samples of each band in a frame.
 inline uint32_t hop(const VqeUpInstance& up)
 {
     return up.frameLength / band_count(up);
-}  // samples a band
+}
 
 extern "C" {
 
@@ -180,7 +170,5 @@ TALKWELL_API void AudioVqeVoicePostProcess(VqeUpInstance* up, uint8_t outputs, V
 int32_t AudioVqeVoiceUpCheckParams(const VqeVoiceParams* params);
 int32_t AudioVqeVoiceUpSetParamCore(VqeUpInstance* up, const VqeVoiceParams* params, const VqeBinParams* bin);
 void AudioVqeVoiceCopySpectrumByMap(const VqeUpInstance* up, VqeFreqData* mics, void* work);
-int32_t AudioVqeVoiceMusicDecision(const int8_t* flags, const int8_t* high, const int8_t* low,
-                                   const float* probabilities, int32_t mode);
 
 }  // extern "C"

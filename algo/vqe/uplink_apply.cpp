@@ -88,7 +88,7 @@ int32_t AudioVqeVoiceApplyOnlyUp(VqeUpInstance* up, VqeIoChannels* io, void* scr
     if (const int32_t error = cancel_echo(frame); error != 0) {
         return error;
     }
-    if (frame.musicMode == 0) {
+    if (frame.musicMode == kMusicBeforeNr) {
         keep_music_input(frame, up->stages.echoCanceller == 1 ? kSetB : kSetA);
     }
     // Set B is the unprocessed sound from here on.

@@ -185,7 +185,7 @@ int32_t apply(VqeUpInstance* up, VqeIoChannels* io, void* scratch, uint32_t scra
                    kNeuralResidualEchoOffset)) {
         return steps.error;
     }
-    if (frame.musicMode == 0) {
+    if (frame.musicMode == kMusicBeforeNr) {
         keep_music_input(frame, up->stages.echoCanceller == 1 ? kSetB : kSetA);
     }
     copy_spectra(frame, *frame.mics, has_car_channels(*up) ? up->micInputs : 0, kSetB);

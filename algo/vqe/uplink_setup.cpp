@@ -232,7 +232,7 @@ int32_t set_up(VqeUpInstance& up, const ParamBlob& blob, const VqeBinParams& bin
     if (const int32_t error = decode_stages(up.stages, blob.uplinkEnable); error != 0) {
         return error;
     }
-    up.outputGain = blob.outputGain;
+    up.outputGainPercent = blob.outputGainPercent;
     up.scene = blob.scene;
     up.micMapOn = blob.micMapOn;
     up.refMapOn = blob.refMapOn;

@@ -34,7 +34,7 @@ UplinkFrame plan_frame(VqeUpInstance& up, VqeIoChannels& io, VqeFrameStats& stat
                       {},
                       {},
                       nullptr,
-                      9,
+                      kMusicOff,
                       nullptr};
     const int bands = band_count(up);
     for (int output = 0; output < up.outputs; ++output) {
@@ -142,12 +142,11 @@ int32_t watch_microphones(UplinkFrame& frame)
 
 void choose_music_mode(UplinkFrame& frame)
 {
-    constexpr int32_t kNone = 9;
     uint32_t& on = frame.up.stages.musicDetection;
-    frame.musicMode = on == 1 ? music_detection_mode(frame.up.music) : kNone;
-    if (frame.musicMode != 0 && frame.musicMode != 1) {
+    frame.musicMode = on == 1 ? music_detection_mode(frame.up.music) : kMusicOff;
+    if (frame.musicMode != kMusicBeforeNr && frame.musicMode != kMusicAfterNr) {
         on = 0;
-        frame.musicMode = kNone;
+        frame.musicMode = kMusicOff;
     }
 }
 
@@ -238,12 +237,11 @@ int32_t apply_comfort_noise(UplinkFrame& frame)
 
 int32_t detect_music(UplinkFrame& frame, float* probability)
 {
-    constexpr uint32_t kVotePeriod = 31;
     MusicVotes& votes = frame.up.votes;
     ++votes.frames;
     const int16_t result = AudioVqeMusicDetectionProcess(frame.up.music, frame.musicInput, probability);
     votes.probability = *probability;
-    if (votes.frames % kVotePeriod == 0) {
+    if (votes.frames % kMusicVotePeriod == 0) {
         frame.stats.ulMusic = vote_for_music(votes, votes.probability, frame.musicMode);
     }
     return result;
@@ -262,7 +260,7 @@ int32_t shape_spectra(UplinkFrame& frame, float* probability)
     if (steps.error != 0) {
         return steps.error;
     }
-    if (frame.musicMode == 1) {
+    if (frame.musicMode == kMusicAfterNr) {
         keep_music_input(frame, kSetA);
     }
     if (on.musicDetection == 1 && !steps.run(detect_music(frame, probability), kMusicOffset)) {
@@ -329,7 +327,7 @@ int32_t finish_frame(UplinkFrame& frame, float* probability)
     }
     for (int output = 0; output < up.outputs; ++output) {
         int16_t* const result = frame.io.slots[kVqeOutputSlot + output];
-        apply_output_gain(result, up.frameLength, up.outputGain);
+        apply_output_gain(result, up.frameLength, up.outputGainPercent);
         if (up.statsOn != 0) {
             frame.stats.outRms[output] = AudioVqeVoiceCommonCalcRMS(static_cast<int32_t>(up.frameLength), result);
         }

@@ -18,7 +18,7 @@ struct UplinkFrame {
     int32_t* samples[2];  // the outputs' time frames
     int16_t* micFrames[kMaxMics];
     float* musicInput;  // a spectrum
-    int32_t musicMode;  // which one: 0 before, 1 after noise reduction; 9 none
+    int32_t musicMode;  // a MusicDetectionMode
     float* work;        // the modules' scratch
 };
 

@@ -294,7 +294,7 @@ int32_t AudioVqeVoiceSetSysConfig(VqeVoiceParams* params, uint32_t music_mode)
     if (params == nullptr) {
         return -10;
     }
-    if (music_mode != 0 && music_mode != 1 && music_mode != 9) {
+    if (music_mode != kMusicBeforeNr && music_mode != kMusicAfterNr && music_mode != kMusicOff) {
         return -882;
     }
     std::memcpy(params->bytes + offsetof(ParamBlob, music) + offsetof(MusicDetectionParams, mode), &music_mode,

@@ -118,7 +118,7 @@ TALKWELL_API int32_t AudioVqeVoiceGetVersion(const void** version);
 
 TALKWELL_API int32_t AudioVqeVoiceGetSysConfig(const VqeVoiceParams* params, VqeSysConfig* config,
                                                VqeAlgoContext* context);
-// Stores the music-detection mode (0, 1 or 9) in a blob of the float layout.
+// Stores a MusicDetectionMode in a blob of the float layout.
 TALKWELL_API int32_t AudioVqeVoiceSetSysConfig(VqeVoiceParams* params, uint32_t music_mode);
 
 TALKWELL_API int32_t AudioVqeVoiceUpInitUp(void* handle, uint32_t handle_bytes, const VqeVoiceParams* params,

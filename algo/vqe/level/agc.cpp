@@ -5,9 +5,9 @@
 #include <cstring>
 #include <functional>
 
+#include "algo/common/checks.h"
 #include "algo/common/lanes.h"
 #include "algo/common/maths.h"
-#include "algo/vqe/level/checks.h"
 
 namespace {
 
@@ -140,7 +140,7 @@ void track_speech(VqeAgcChannel& channel)
     decisions[2] = speech ? 1 : 0;
     channel.speechActive = decisions[0] | decisions[1] | decisions[2];
     if (channel.speechActive == 0 && channel.snrDb < 2.0f) {
-        channel.backgroundDb = 0.95f * channel.backgroundDb + 0.050000012f * (channel.peakDb + channel.gainDb);
+        channel.backgroundDb = 0.95f * channel.backgroundDb + (1.0f - 0.95f) * (channel.peakDb + channel.gainDb);
     }
 }
 
@@ -191,7 +191,7 @@ int32_t AudioVqeAgcInitCheck(const VqeAgcState* state, int32_t rate, int32_t cha
     if (misaligned(state, 8)) {
         return -5;
     }
-    if (rate != 16000 && rate != 48000) {
+    if (!known_rate(rate)) {
         return -7;
     }
     return bad_channel_count(channels) ? -8 : 0;

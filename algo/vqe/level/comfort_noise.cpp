@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "algo/common/checks.h"
 #include "algo/common/constmath.h"
 #include "algo/common/fixmath.h"
 #include "algo/common/floatmath.h"
-#include "algo/vqe/level/checks.h"
 
 namespace {
 

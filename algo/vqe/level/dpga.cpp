@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstring>
 
+#include "algo/common/checks.h"
+
 namespace {
 
 constexpr float kFullScale = 32768.0f;
@@ -68,7 +70,7 @@ int32_t AudioDpgaInit(VqeDpgaState* state, int32_t rate, int32_t frame_length)
 {
     *state = {};
     state->frameLength = frame_length;
-    if (rate != 16000 && rate != 48000) {
+    if (!known_rate(rate)) {
         return -2;
     }
     state->envelopeRise = 0.3f;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "algo/common/checks.h"
 #include "algo/common/fixmath.h"
-#include "algo/vqe/level/checks.h"
 #include "algo/vqe/level/drc_math.h"
 
 namespace {
@@ -120,7 +120,7 @@ int32_t AudioVqeDrcInit(VqeDrcState* state, int32_t rate, int32_t channels, int3
     if (misaligned(state, 8)) {
         return -3;
     }
-    if (rate != 16000 && rate != 48000) {
+    if (!known_rate(rate)) {
         return -4;
     }
     if (bad_channel_count(channels)) {
@@ -223,10 +223,10 @@ int32_t AudioVqeDrcSetParams(VqeDrcState* state, const VqeDrcParams* params)
         if (misaligned(channel, 8)) {
             return -15;
         }
-        channel->params = *params;
-        if (const int32_t error = AudioVqeVoiceDrcSetParamsCheck(&channel->params); error != 0) {
+        if (const int32_t error = AudioVqeVoiceDrcSetParamsCheck(params); error != 0) {
             return error;
         }
+        channel->params = *params;
     }
     return 0;
 }
@@ -278,7 +278,7 @@ int32_t AudioVqeVoiceDrcApply(VqeDrcState* state, int32_t* const* frames, int32_
     return 0;
 }
 
-// Where the curve leads a level_db_q4, dB Q4.
+// The level that the curve makes of an input level, dB Q4.
 int32_t AudioVqeVoiceDrcGainApplyDbGainTransform(const VqeDrcChannel* channel, const int32_t* slopes,
                                                  int32_t level_db_q4)
 {

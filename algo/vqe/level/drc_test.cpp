@@ -100,6 +100,7 @@ TEST(Drc, ChecksItsParametersInOrder)
     EXPECT_EQ(result([](VqeDrcParams& p) { p.outputLevels[1] = 1; }), -21);
     EXPECT_EQ(result([](VqeDrcParams& p) { p.inputKnees[5] = -600; }), -22);
     EXPECT_EQ(result([](VqeDrcParams& p) { p.lowestInput = 1; }), -23);
+    EXPECT_EQ(drc.state()->channels[0]->params.lowestInput, -960);  // a refused record is not kept
 }
 
 }  // namespace

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "algo/common/checks.h"
+#include "algo/common/constmath.h"
 #include "algo/common/floatmath.h"
-#include "algo/vqe/kaiser.h"
-#include "algo/vqe/level/checks.h"
 
 namespace {
 
@@ -18,7 +18,7 @@ constexpr std::array<float, kLength> kaiser_window()
     std::array<float, kLength> window{};
     for (int n = 0; n < kLength / 2; ++n) {
         const double place = 2.0 * n / (kLength - 1) - 1;
-        window[n] = window[kLength - 1 - n] = static_cast<float>(kaiser(15.0, place));
+        window[n] = window[kLength - 1 - n] = static_cast<float>(constmath::kaiser(15.0, place));
     }
     return window;
 }
@@ -82,7 +82,7 @@ int32_t AudioVqeEqFirInit(VqeEqState* state, int32_t fft_length, int32_t frame_l
     if (misaligned(state, 8)) {
         return -2;
     }
-    if (rate != 16000 && rate != 48000) {
+    if (!known_rate(rate)) {
         return -3;
     }
     if (fft_length != 512 && fft_length != 1024) {
@@ -120,18 +120,12 @@ int32_t AudioVqeEqFirSetParams(VqeEqState* state, const VqeEqParams* params)
     if (misaligned(params, 8)) {
         return -20;
     }
-    bool valid = true;
-    for (int band = 0; band < state->bandCount; ++band) {
-        const int gain_db = params->gainsDb[band];
-        if (gain_db < kLowestDb || gain_db > kHighestDb) {
-            valid = false;
-        } else {
-            state->gainsDb[band] = static_cast<int8_t>(gain_db);
-        }
-    }
-    if (!valid) {
+    const int8_t* const gains_db = params->gainsDb;
+    if (std::any_of(gains_db, gains_db + state->bandCount,
+                    [](int gain_db) { return gain_db < kLowestDb || gain_db > kHighestDb; })) {
         return -21;
     }
+    std::copy_n(gains_db, state->bandCount, state->gainsDb);
     state->offsetDb = params->offsetDb;
     AudioVqeEqFirInitCoe(state);
     return 0;
@@ -223,7 +217,7 @@ int32_t AudioVqeEqApplyCheckOutnumSamplate(const VqeEqState* state)
     if (bad_channel_count(state->channelCount)) {
         return -12;
     }
-    return state->rate != 16000 && state->rate != 48000 ? -13 : 0;
+    return !known_rate(state->rate) ? -13 : 0;
 }
 
 int32_t AudioVqeEqFirCheckMem(const VqeEqState* state)

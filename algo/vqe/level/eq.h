@@ -67,6 +67,7 @@ TALKWELL_API void AudioVqeEqFirMidFreqProcess(VqeEqState* state, const float* re
 TALKWELL_API int32_t AudioVqeEqApplyCheckInput(const VqeEqState* state, const VqeFreqData* data, const float* scratch);
 TALKWELL_API int32_t AudioVqeEqApplyCheckOutnumSamplate(const VqeEqState* state);
 TALKWELL_API int32_t AudioVqeEqFirCheckMem(const VqeEqState* state);
+// The last band of the 16 kHz band that begins with `band`, both counted from 1.
 TALKWELL_API int32_t AudioVqeEqCalculateTruBandNum(int32_t band);
 TALKWELL_API void AudioVqeEqCalculateFreq(int32_t* ends_hz, int32_t count);
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "algo/common/checks.h"
 #include "algo/common/fixmath.h"
 #include "algo/common/maths.h"
-#include "algo/vqe/level/checks.h"
 
 namespace {
 
@@ -59,7 +59,7 @@ int32_t AudioVqeLimiterInit(VqeLimiterState* state, int32_t rate, int32_t channe
     if (misaligned(state, 8)) {
         return -5;
     }
-    if (rate != 16000 && rate != 48000) {
+    if (!known_rate(rate)) {
         return -6;
     }
     if (bad_channel_count(channels)) {

@@ -1,4 +1,4 @@
-// What every module checks before it touches a state.
+// What every algorithm module checks before it touches a state.
 #pragma once
 
 #include <cstdint>
@@ -8,6 +8,12 @@ constexpr uint32_t kGuardWord = 0x5a5a5a5a;  // stands between a state's fields
 inline bool misaligned(const void* pointer, uintptr_t to)
 {
     return reinterpret_cast<uintptr_t>(pointer) % to != 0;
+}
+
+// The rates of the float chains, Hz.
+constexpr bool known_rate(int64_t rate)
+{
+    return rate == 16000 || rate == 48000;
 }
 
 // A state has room for eight channels.
