@@ -24,7 +24,7 @@ Result clamp_noted(int64_t exact)
     return static_cast<Result>(clamped);
 }
 
-// From kBits - 1 places on every value but 0 counts as clamped, even a -1 that
+// From 15 (31) places on every value but 0 counts as clamped, even a -1 that
 // would just fit.
 template <typename Value>
 Value shift_left_noted(Value x, int count)

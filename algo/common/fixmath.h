@@ -80,7 +80,7 @@ constexpr int32_t abs32(int32_t x)
     return x < 0 ? neg32(x) : x;
 }
 
-// The sum's low 32 bits, where the original wraps on purpose.
+// The sum's low 32 bits, for sums that are meant to wrap.
 constexpr int32_t wrap_add32(int32_t a, int32_t b)
 {
     return static_cast<int32_t>(static_cast<uint32_t>(a) + static_cast<uint32_t>(b));
@@ -91,9 +91,6 @@ constexpr int32_t wrap_sub32(int32_t a, int32_t b)
 }
 
 // ---- Shifts ----
-
-constexpr int32_t shr32(int32_t x, int count);
-constexpr int64_t shr64(int64_t x, int count);
 
 constexpr int32_t shl32(int32_t x, int count)
 {

@@ -47,6 +47,16 @@ int16_t AudioCommonMaxId32Vec(const int32_t* x, int16_t first, int16_t last, int
     return static_cast<int16_t>(index);
 }
 
+int32_t AudioCommonMin32Vec(const int32_t* x, int16_t first, int16_t end)
+{
+    int32_t largest = x[first];
+    for (int32_t i = first + 1; i < end; ++i) {
+        largest = std::max(largest, x[i]);
+    }
+    return largest;
+}
+TALKWELL_ALIAS(AudioSrecarCommonMin32Vec, AudioCommonMin32Vec);
+
 void AudioCommonVecBiggerInt32(const int32_t* a, const int32_t* b, int32_t n, int32_t* out)
 {
     for (int32_t i = 0; i < n; ++i) {

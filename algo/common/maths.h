@@ -2,6 +2,11 @@
 // orders and number formats. Leaf functions over the caller's memory; they never
 // fail, allocate or keep state.
 //
+// These are the exported names. Loops take the inline functions behind them:
+//
+//   fixmath.h      clamping sums, shifts and products      floatmath.h    scalar approximations
+//   fixcore.h      fixed-point division, roots, log, exp   lanes.h        four floats at a time
+//
 // The orders follow no single rule, and the compiler can't tell two pointers
 // apart: look here before you call. A value in Qn is an integer v that stands for
 // v / 2^n. A vector function with a count below 1 does nothing. Where one body
@@ -33,8 +38,7 @@ extern "C" {
 
 // ==== Fixed point: basic operators ====
 //
-// The operators of the ITU-T G.191 tool library: they clamp instead of wrapping.
-// Hot loops use the inline forms of fixmath.h.
+// The basic operators of fixed-point speech codecs: they clamp instead of wrapping.
 
 // Set to 1 by the operators of the next two groups whenever they clamp; never read or cleared here.
 extern TALKWELL_API int32_t giOverflow;

@@ -126,14 +126,4 @@ int16_t CommonFloattoInt16(float x)
     return fix::to_int16(x);
 }
 
-int32_t AudioCommonMin32Vec(const int32_t* x, int16_t first, int16_t end)
-{
-    int32_t largest = x[first];
-    for (int32_t i = first + 1; i < end; i++) {
-        largest = std::max(largest, x[i]);
-    }
-    return largest;
-}
-TALKWELL_ALIAS(AudioSrecarCommonMin32Vec, AudioCommonMin32Vec);
-
 }  // extern "C"

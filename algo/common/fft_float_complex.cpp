@@ -3,7 +3,7 @@
 //
 //   128 = 16 * 8      256 = 16 * 16      512 = 8 * 8 * 8      1024 = 16 * 8 * 8
 #include "algo/common/constmath.h"
-#include "algo/common/fft_stages.h"
+#include "algo/common/fft_float_stages.h"
 #include "algo/common/maths.h"
 
 namespace {

@@ -1,4 +1,4 @@
-// Routines on whole frames and spectra: smoothing in time and frequency,
+// Whole frames and spectra of the float chains: smoothing in time and frequency,
 // convolution, sorting, gain and level.
 #include <algorithm>
 #include <cmath>

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "algo/common/fft_stages.h"
+#include "algo/common/fft_float_stages.h"
 #include "algo/common/maths.h"
 
 namespace {
