@@ -6,7 +6,7 @@
 #include <memory>
 #include <vector>
 
-#include "nn_offload/handset_state.h"
+#include "nn_offload/handset.h"
 
 namespace {
 

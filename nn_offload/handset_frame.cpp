@@ -5,7 +5,7 @@
 #include <cstring>
 #include <mutex>
 
-#include "nn_offload/handset_state.h"
+#include "nn_offload/handset.h"
 #include "nn_offload/nn_convert.h"
 
 namespace handset {
@@ -242,7 +242,7 @@ void DSPHandsetOnError(void*, int task_stamp, int error)
 void DSPHandsetOnServiceDied(void*)
 {
     kLog.info("dsp async DSPHandsetOnServiceDied enter");
-    std::array<int16_t, 3088> mask;
+    std::array<int16_t, offsetof(NnDspOutputBlock, reg) / sizeof(int16_t)> mask;
     mask.fill(kNoResult);
     if (write_to_dsp(mask.data(), sizeof mask))
         kLog.info("dsp async DSPHandsetOnServiceDied write succ");

@@ -1,5 +1,5 @@
 // The handset's networks: the ANR model, and what the service keeps from load to unload.
-#include "nn_offload/handset_state.h"
+#include "nn_offload/handset.h"
 
 namespace handset {
 

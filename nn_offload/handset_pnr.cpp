@@ -6,7 +6,7 @@
 #include <iterator>
 
 #include "boundscheck/bounded.h"
-#include "nn_offload/handset_state.h"
+#include "nn_offload/handset.h"
 #include "nn_offload/nn_convert.h"
 
 namespace handset {

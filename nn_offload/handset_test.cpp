@@ -9,7 +9,7 @@
 #include <random>
 #include <thread>
 
-#include "nn_offload/handset_state.h"
+#include "nn_offload/handset.h"
 #include "nn_offload/test_dsp.h"
 #include "platform/host/test_phone.h"
 

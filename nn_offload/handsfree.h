@@ -16,7 +16,6 @@ namespace handsfree {
 
 inline constexpr const NnLog& kLog = kHandsfreeLog;
 inline constexpr int32_t kFrameInputs = 5, kResults = 4;
-inline constexpr uint64_t kRunsPerTimeLog = 100;
 
 extern NnModel g_dspNexaImpl;
 extern std::atomic<uint64_t> g_task_counter;  // frames offered to the worker since the load

@@ -10,8 +10,6 @@ namespace handsfree {
 
 namespace {
 
-constexpr int16_t kNoResult = 0x7FFF;  // in every value: the DSP goes on without the network
-
 std::atomic<NnWriteFunction> g_dspCallback = nullptr;
 NnDspInputBlock g_input_block;    // the host's thread
 NnDspOutputBlock g_output_block;  // the worker
@@ -163,7 +161,7 @@ void DSPOnError(void*, int task_stamp, int error)
 void DSPOnServiceDied(void*)
 {
     kLog.info("dsp async DSPOnServiceDied enter");
-    std::array<int16_t, 3088> mask;
+    std::array<int16_t, offsetof(NnDspOutputBlock, unused_6176) / sizeof(int16_t)> mask;
     mask.fill(kNoResult);
     if (write_to_dsp(mask.data(), sizeof mask))
         kLog.info("dsp async DSPOnServiceDied write mask succ");

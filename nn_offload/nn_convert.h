@@ -14,6 +14,9 @@
 // A block's array counts in units of 2^-(15 + exponent).
 inline constexpr float kDspUnit = 1.0f / 32768;
 
+// In every value of a result: the DSP goes on without the network.
+inline constexpr int16_t kNoResult = 0x7FFF;
+
 // value / 2^exponent for the values of one array. Beyond +-1000 nothing changes
 // any more: the quotient is 0 or infinite in single precision.
 inline double dsp_scale(int32_t exponent)

@@ -151,6 +151,9 @@ bool check_nn_infos(const NnModel& model, std::span<const TensorInfo> inputs, st
 bool write_nn_inputs(NnModel& model, const TensorInfo* infos, int32_t first, int32_t end,
                      const char* wrong_size = nullptr);
 
+// How often a service logs the time of a run.
+inline constexpr uint64_t kRunsPerTimeLog = 100;
+
 // The client library's answer; negative is failure. `log_time` is asked after the
 // run: the host's thread goes on counting frames meanwhile.
 int32_t run_nn_model(NnModel& model, bool (*log_time)());

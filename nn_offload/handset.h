@@ -22,8 +22,6 @@
 namespace handset {
 
 inline constexpr const NnLog& kLog = kHandsetLog;
-inline constexpr int16_t kNoResult = 0x7FFF;  // in every value: the DSP goes on without the network
-inline constexpr uint64_t kRunsPerTimeLog = 100;
 inline constexpr uint32_t kRegWindowFrames = 24;
 inline constexpr NnListener kListener = {DSPHandsetOnRunDone, DSPHandsetOnUnloadDone, DSPHandsetOnTimeOut,
                                          DSPHandsetOnError, DSPHandsetOnServiceDied};
