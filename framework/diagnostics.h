@@ -14,7 +14,8 @@
 
 struct algo_handle_t;
 
-// Points 0 to 4 are the host's streams, 5 to 9 the same on the algorithm side.
+// Points 0 to 4 are the host's streams (`nca` in names), 5 to 9 the same on the
+// algorithm side (`cta`).
 enum DumpPoint : uint32_t {
     kDumpHostUplinkIn = 0,
     kDumpHostUplinkOut = 1,

@@ -139,4 +139,28 @@ inline int32_t exp2_fraction_q29(int32_t x_q25)
     return round_high32(2 * exp2_fraction_q60(x_q25));
 }
 
+// 2^(f / 2^15) as 1.00366 + 0.6496 f + 0.3427 f^2: 0 gives a little more than 1.
+inline int16_t exp2_parabola_q14(int16_t f)
+{
+    const int32_t square_q15 = std::min((f * f + 16384) >> 15, 32767);
+    const int32_t power_q30 = 16444 * 65536 + 21286 * f + 11230 * square_q15;
+    return static_cast<int16_t>(add32(power_q30, 32768) >> 16);
+}
+
+// 10^(x / 2^15): a parabola for the octave's part, then whole octaves and decades.
+inline int32_t exp10_q15(int32_t x_q15)
+{
+    constexpr int32_t kLargest = 157826;  // 10^4.82 is the last power that fits
+    if (x_q15 > kLargest) {
+        return kMax32;
+    }
+    constexpr int32_t kQuarterLog2Of10Q16 = 54426;
+    const int32_t octaves_q15 = (((x_q15 & 0x7FFF) * kQuarterLog2Of10Q16 + 32768) >> 16) * 4;
+    const int32_t fraction_q14 = exp2_parabola_q14(static_cast<int16_t>(octaves_q15 & 0x7FFF));
+    const int32_t power_q15 = fraction_q14 * 2 * (1 << (octaves_q15 >> 15));
+    constexpr int32_t kDecades[] = {1, 10, 100, 1000, 10000};
+    const int32_t decade = x_q15 >> 15;
+    return decade > 0 ? sat32(int64_t{power_q15} * kDecades[decade]) : power_q15;
+}
+
 }  // namespace fix

@@ -36,6 +36,9 @@ constexpr double kTwo30 = 1073741824.0;
 constexpr std::array<int32_t, 128> G_AUDIO_COMMON_TAB_INVQ30 =
     make_table<int32_t, 128>([](int64_t k) { return static_cast<int32_t>((int64_t{1} << 39) / (257 + 2 * k)); });
 
+constexpr std::array<int32_t, 132> AUDIO_DRC_TAB_INVQ30 =
+    make_table<int32_t, 132>([](int64_t k) { return k < 128 ? G_AUDIO_COMMON_TAB_INVQ30[static_cast<size_t>(k)] : 0; });
+
 constexpr std::array<SqrtEntry, 128> G_AUDIO_COMMON_SQRT_32_TAB = make_table<SqrtEntry, 128>([](int64_t k) {
     const double root = constmath::sqrt(static_cast<double>(2 * k + 1) / 256);
     return SqrtEntry{clamp_q31(round(root * kTwo31)), clamp_q31(round(kTwo30 / root))};
@@ -60,6 +63,7 @@ constexpr std::array<int32_t, 32> G_AUDIO_COMMON_LOG2TAB = make_table<int32_t, 3
     const int32_t step = value - G_AUDIO_COMMON_WNR_LOG2_TABLE[k + 1];
     return value * 65536 + (step & 0xFFFF);
 });
+TALKWELL_ALIAS(AUDIO_DRC_LOG2_TAB, G_AUDIO_COMMON_LOG2TAB);
 
 constexpr std::array<Log2Entry, 128> G_AUDIO_COMMON_LOG2_TABLE = make_table<Log2Entry, 128>([](int64_t k) {
     const double middle = 1 + (static_cast<double>(k) + 0.5) / 128;

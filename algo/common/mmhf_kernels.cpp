@@ -53,22 +53,12 @@ int64_t log_power_q47(const int32_t* bin, int16_t q)
     return mul2_32(add32(sat32((int64_t{15} - 2 * q) * 32768), log2_q15), kLn2Q31);
 }
 
-// 10^-|x|: a parabola for the octave's part, then whole octaves and decades.
+// 10^-|x|
 int16_t negative_power_of_ten_q15(int32_t x_q15)
 {
     constexpr int32_t kLargestQ15 = 157810;  // 4.816 decades
-    constexpr int32_t kQuarterLog2Of10Q15 = 27213;
-    constexpr int32_t kDecades[] = {1, 10, 100, 1000, 10000};
-    const int32_t x = std::min(abs32(x_q15), kLargestQ15);
-    const int32_t octaves_q15 = 4 * (((x & 0x7FFF) * kQuarterLog2Of10Q15 + 0x4000) >> 15);
-    const int32_t f = octaves_q15 & 0x7FFF;
-    const int32_t square_q15 = (f * f + 0x4000) >> 15;
-    // 1.00366 + 0.6496 f + 0.34271 f^2
-    const int32_t power_q29 = add32(5615 * square_q15 + 10643 * f, 0x201E0000);
-    const int32_t power_q14 = sat16(add32(add32(power_q29, power_q29), 0x8000) >> 16);
-    const int32_t power = sat32(int64_t{2 * power_q14 * (1 << (octaves_q15 >> 15))} * kDecades[x >> 15]);
-    const Normalised den = normalise(power);
-    return sat16(round_high32(shl64(mul2_32(1 << 30, recip_q30(den.mantissa)), den.norm - 62)));
+    const Normalised power = normalise(exp10_q15(std::min(abs32(x_q15), kLargestQ15)));
+    return sat16(round_high32(shl64(mul2_32(1 << 30, recip_q30(power.mantissa)), power.norm - 62)));
 }
 
 }  // namespace

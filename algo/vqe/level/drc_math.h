@@ -1,17 +1,13 @@
-// Division, logarithm and exponential of the dynamic range control. They are
-// approximations that the control was tuned on: LExp10i, for one, lies 0.37 %
-// above the exact value.
+// The dynamic range control's own names for the common division, logarithm and
+// exponential.
 #pragma once
 
-#include <array>
 #include <cstdint>
 
+#include "algo/common/mathtables.h"
 #include "talkwell/export.h"
 
 extern "C" {
-
-extern TALKWELL_API const std::array<int32_t, 132> AUDIO_DRC_TAB_INVQ30;
-extern TALKWELL_API const std::array<int32_t, 32> AUDIO_DRC_LOG2_TAB;
 
 TALKWELL_API int32_t AudioVqeVoiceDrcLDivideQ2(int32_t a, int32_t d, int32_t q);    // a / d in Q(q)
 TALKWELL_API int32_t AudioVqeVoiceDrcLDivideQ2Vc(int32_t a, int32_t d, int32_t q);  // the same in float
