@@ -19,8 +19,9 @@ using namespace print_format;
 
 namespace {
 
-constexpr int kMaxPrecisionDouble = 214'748'011;
-constexpr int kMaxPrecisionLongDouble = 214'743'388;
+// What the largest numbers print beside the digits of the precision.
+constexpr int kDoubleExtra = 349;
+constexpr int kLongDoubleExtra = 4972;
 constexpr int kWorkSize = 512;  // a converted number; so also the most digits that a precision gives
 
 // What a directive prints: a prefix ("-", "0x") and a text, one of narrow and wide.
@@ -318,11 +319,11 @@ void print_float(Output<Char>& out, const Directive& directive, char letter, Arg
     const long double long_value = is_long ? va_arg(arguments.list, long double) : 0;
     const double value = is_long ? 0 : va_arg(arguments.list, double);
     const int precision = directive.precision != kNoPrecision ? directive.precision : 6;
-    if (precision > (is_long ? kMaxPrecisionLongDouble : kMaxPrecisionDouble))
+    const int extra = is_long ? kLongDoubleExtra : kDoubleExtra;
+    if (precision > kMaxNumber - extra)
         return;
 
-    // The largest numbers have 309 and 4933 digits before the point.
-    const int size = std::max(precision + (is_long ? 4974 : 351), directive.width + 2);
+    const int size = std::max(precision + extra, directive.width) + 2;
     std::unique_ptr<char[]> large;
     if (size > kWorkSize) {
         large.reset(new (std::nothrow) char[static_cast<size_t>(size)]);

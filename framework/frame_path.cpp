@@ -16,8 +16,6 @@ namespace {
 
 constexpr const char* kTag = "talkwell";
 
-constexpr uint32_t kLogInterval = 512;  // frames between two lines of the same kind
-
 // Codes of the complexity reports.
 constexpr uint32_t kUplinkComplexity = 3;
 constexpr uint32_t kDownlinkComplexity = 2;

@@ -17,6 +17,8 @@
 
 struct algo_handle_t;
 
+constexpr uint32_t kLogInterval = 512;  // frames between two log lines of the same kind
+
 // Why frames of a direction pass by the algorithms; any bit does it.
 enum BypassBit : uint32_t {
     kBypassError = 1u << 0,      // not ready, or the last NV update failed

@@ -28,7 +28,15 @@ void fill_record(VqeAlgoContext* context, VqeFrameStats* stats, uint8_t* record)
 
 extern "C" {
 
-resident_info_t g_resident_info = {0, 0, 0, 0, 0, -1, 4, 4, 1};
+resident_info_t g_resident_info = {.scene = 0,
+                                   .ul_bypass = 0,
+                                   .dl_bypass = 0,
+                                   .bt_nrec = 0,
+                                   .hac = 0,
+                                   .md_mode = -1,
+                                   .reserved_12 = 4,
+                                   .dl_nvid = 4,
+                                   .reserved_20 = 1};
 int16_t g_bigdata_smartlvm_flag;
 int16_t g_bigdata_smartsvm_flag;
 

@@ -12,7 +12,6 @@ namespace {
 constexpr const char* kTag = "talkwell";
 
 constexpr uint32_t kHostBufferMs = 20;
-constexpr uint32_t kLogInterval = 512;    // frames between two lines of the same kind
 constexpr uint32_t kRetryInterval = 512;  // refused calls between two tries to get ready
 
 struct HostBuffers {

@@ -1,5 +1,6 @@
 // set_config: the host's stream format becomes the handle's stream configurations,
 // the algorithm rate is chosen, and the direction stays here or goes to the DSP.
+#include <algorithm>
 #include <bit>
 #include <cerrno>
 
@@ -16,6 +17,9 @@ constexpr const char* kTag = "talkwell";
 constexpr uint32_t kUplinkChannelMask = 0x8000000F;    // index mask, channels 0 to 3
 constexpr uint32_t kDownlinkChannelMask = 0x00000001;  // position mask, one channel
 constexpr uint32_t kAudioFormat16 = 1;
+constexpr uint32_t kAudioFormat32 = 3;
+constexpr uint32_t kAudioFormat24In32 = 4;
+constexpr uint32_t kAudioFormatsIn16[] = {0x0D000000, 0x3D000001};  // no plain samples, but in words of 16 bits
 constexpr uint32_t kUnsupportedRate = 44100;
 
 // The top two bits of a channel mask say how to read the rest.
@@ -189,14 +193,16 @@ uint32_t audio_format2pcm_format(uint32_t audio_format)
     switch (audio_format) {
         case kAudioFormat16:
             return kPcm16;
-        case 3:
+        case kAudioFormat32:
             return kPcm32;
-        case 4:
+        case kAudioFormat24In32:
             return kPcm24In32;
         default:
             break;
     }
-    const uint32_t pcm_format = audio_format == 0x0D000000 || audio_format == 0x3D000001 ? kPcm16 : kPcm32;
+    const bool in_16 = std::find(std::begin(kAudioFormatsIn16), std::end(kAudioFormatsIn16), audio_format) !=
+                       std::end(kAudioFormatsIn16);
+    const uint32_t pcm_format = in_16 ? kPcm16 : kPcm32;
     LOG_ERROR(kTag, "unsupported audio format(0x%{public}x). Use pcm format '0x%{public}x' instead", audio_format,
               pcm_format);
     return pcm_format;

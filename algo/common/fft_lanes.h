@@ -4,7 +4,8 @@
 // A `Complex<V>` holds as many complex numbers as V has lanes: real parts in
 // one vector, imaginary parts in another. The arithmetic of a lane never
 // depends on the width, so a wide and a narrow processor, and the single-lane
-// form for the remainders, give the same bits.
+// form for the remainders, give the same bits. lanes.h has the four lanes that
+// everything else works with.
 #pragma once
 
 #include <cmath>

@@ -126,6 +126,14 @@ inline int32_t log2_q25(int32_t x)
 
 // ---- Exponentials ----
 
+// log2(e^x) in Q25 for |x| < 64 in Q16: of other values the low 23 bits count.
+inline int32_t log2_of_exp_q25(int32_t x_q16)
+{
+    constexpr int32_t kLog2OfEQ30 = 1549082005;
+    const auto x_q25 = static_cast<int32_t>(static_cast<uint32_t>(x_q16) << 9);
+    return round_high32(shl64(int64_t{x_q25} * kLog2OfEQ30, 2));
+}
+
 // 2^x for the fraction of x in Q25; the whole part is the caller's shift.
 inline int64_t exp2_fraction_q60(int32_t x_q25)
 {

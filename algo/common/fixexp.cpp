@@ -96,11 +96,8 @@ int32_t AudioCommonExp10W32(int32_t x)
 
 void AudioCommonVecExpoQs(int32_t* out, const int64_t* x, int32_t n, int16_t q_out)
 {
-    constexpr int32_t kLog2OfEQ30 = 1549082005;
     for (int32_t i = 0; i < n; ++i) {
-        // 23 bits moved to the top of the word: their sign, and Q25.
-        const auto x_q25 = static_cast<int32_t>(static_cast<uint32_t>(x[i]) << 9);
-        const int32_t log2_q25 = round_high32(shl64(int64_t{x_q25} * kLog2OfEQ30, 2));
+        const int32_t log2_q25 = log2_of_exp_q25(static_cast<int32_t>(x[i]));
         out[i] = shl32(exp2_fraction_q29(log2_q25), (log2_q25 >> 25) - 14 + q_out - 15);
     }
 }

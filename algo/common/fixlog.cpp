@@ -6,7 +6,7 @@ using namespace fix;
 
 namespace {
 
-constexpr int32_t kLn2Q31 = 1488519168;
+constexpr int32_t kLn2Q31 = 22713 * 65536;  // rounded to 15 bits
 
 // log2(x) in Q15, 0 for x <= 0.
 int32_t log2_q15(int32_t x)

@@ -15,9 +15,7 @@ struct Exponential {
 
 Exponential exponential(int32_t x_q16)
 {
-    constexpr int32_t kLog2OfEQ30 = 1549082005;
-    const auto x_q25 = static_cast<int32_t>(static_cast<uint32_t>(x_q16) << 9);
-    const int32_t log2_q25 = round_high32(shl64(int64_t{x_q25} * kLog2OfEQ30, 2));
+    const int32_t log2_q25 = log2_of_exp_q25(x_q16);
     return {exp2_fraction_q60(log2_q25), (log2_q25 >> 25) - 14};
 }
 

@@ -29,6 +29,7 @@ namespace {
 constexpr float kEighthTurn = 0.7852316f;
 constexpr int32_t kLongest = 2048;
 
+// Products round twice here; those of fft_lanes.h are fused.
 template <typename T>
 struct Complex {
     T re, im;

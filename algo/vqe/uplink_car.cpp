@@ -93,7 +93,8 @@ void scale(float* spectrum, uint32_t from, uint32_t to, double gain)
 }
 
 // The canceller works below 8 kHz only; the upper bands, and the edges where
-// they meet, follow what it left of the highest frequencies there.
+// they meet, follow what it left of the highest frequencies there. The extra
+// channels serve the analysis, and at least the shares below are kept of them.
 void shape_upper_bands(UplinkFrame& frame, const Ratios& ratios)
 {
     const VqeUpInstance& up = frame.up;

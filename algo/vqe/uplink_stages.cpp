@@ -9,6 +9,7 @@ namespace {
 
 // The microphone management reads 256 samples of each frame, also of shorter ones.
 constexpr uint32_t kLeastReferenceFrame = 256;
+constexpr uint32_t kNeuralInputs = 514;  // 513 bins, and one to make it even
 
 void take_spectra(Carver& memory, float* (&bands)[kMaxBands], int count)
 {
@@ -22,20 +23,20 @@ void take_spectra(Carver& memory, float* (&bands)[kMaxBands], int count)
 UplinkFrame plan_frame(VqeUpInstance& up, VqeIoChannels& io, VqeFrameStats& stats, void* scratch)
 {
     Carver memory = scratch_memory(scratch);
-    UplinkFrame frame{up,
-                      io,
-                      stats,
-                      memory.zeroed<VqeFreqData>(1),
-                      memory.zeroed<VqeFreqData>(1),
-                      memory.zeroed<VqeFreqData>(1),
-                      memory.zeroed<float>(514),
-                      memory.zeroed<float>(514),
-                      memory.zeroed<float>(kSpectrumFloats),
-                      {},
-                      {},
-                      nullptr,
-                      kMusicOff,
-                      nullptr};
+    UplinkFrame frame = {.up = up,
+                         .io = io,
+                         .stats = stats,
+                         .mics = memory.zeroed<VqeFreqData>(1),
+                         .refs = memory.zeroed<VqeFreqData>(1),
+                         .out = memory.zeroed<VqeFreqData>(1),
+                         .neuralRe = memory.zeroed<float>(kNeuralInputs),
+                         .neuralIm = memory.zeroed<float>(kNeuralInputs),
+                         .dereverbed = memory.zeroed<float>(kSpectrumFloats),
+                         .samples = {},
+                         .micFrames = {},
+                         .musicInput = nullptr,
+                         .musicMode = kMusicOff,
+                         .work = nullptr};
     const int bands = band_count(up);
     for (int output = 0; output < up.outputs; ++output) {
         frame.samples[output] = memory.zeroed<int32_t>(up.frameLength);
