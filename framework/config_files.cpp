@@ -22,7 +22,8 @@ constexpr int kReadFailed = -8;
 constexpr size_t kPathBytes = 256;
 constexpr size_t kVariantBytes = 20;
 
-// The first line of a device-tree file. The file is a text without newline.
+// The first line of a device-tree file, a text without newline. The function of this
+// name in xml_reader.h logs less.
 int get_config_value(const char* path, char (&buffer)[kPathBytes])
 {
     if (path == nullptr) {

@@ -1,7 +1,6 @@
 // Settings of the DSP's voice algorithms.
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <iterator>

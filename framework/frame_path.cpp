@@ -3,7 +3,6 @@
 #include "framework/frame_path.h"
 
 #include <algorithm>
-#include <cerrno>
 
 #include "boundscheck/bounded.h"
 #include "framework/clock.h"

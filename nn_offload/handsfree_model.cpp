@@ -1,6 +1,5 @@
 // The hands-free network: its model, loading and unloading.
 #include <algorithm>
-#include <utility>
 
 #include "nn_offload/handsfree.h"
 

@@ -16,7 +16,6 @@
 // by the maths library or by a plain division.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 #include "algo/common/mathtables.h"

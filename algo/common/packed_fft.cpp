@@ -15,8 +15,8 @@
 // with l = 2, 8, 32, ..., and a last pass over two halves where the length asks
 // for it. Block b turns by t = e^(iπ/2·v), v being the bits of b written backwards
 // behind the point: so a longer table begins with the shorter ones.
-#include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "algo/common/fixmath.h"
 #include "algo/common/floatmath.h"

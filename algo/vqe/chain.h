@@ -4,8 +4,6 @@
 #include <cstdint>
 #include <cstring>
 
-#include "algo/common/checks.h"
-
 constexpr uint32_t kInstanceMagic = 0x49825349;
 constexpr int kSpectrumFloats = 1026;  // of the longest FFT; every spectrum buffer has them
 

@@ -7,7 +7,6 @@
 // which lie at the start of the scratch until then.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 #include "algo/common/maths.h"

@@ -1,6 +1,7 @@
 // Sizes, builds and configures a downlink instance.
 #include <algorithm>
 
+#include "algo/common/checks.h"
 #include "algo/vqe/chain.h"
 #include "algo/vqe/downlink.h"
 #include "algo/vqe/handle.h"

@@ -3,7 +3,6 @@
 // quiet; it never changes the sound. Levels are Q15 dB re full scale.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 #include "algo/float_frame/freq_data.h"

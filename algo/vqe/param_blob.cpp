@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "algo/common/checks.h"
 #include "algo/vqe/chain.h"
 
 namespace {

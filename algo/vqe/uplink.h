@@ -10,7 +10,6 @@
 // rewrites the microphones before the FFT.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 #include "algo/aec_car/neural_reference.h"

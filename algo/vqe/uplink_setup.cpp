@@ -1,6 +1,5 @@
 // Sizes, builds and configures an uplink instance.
-#include <algorithm>
-
+#include "algo/common/checks.h"
 #include "algo/vqe/chain.h"
 #include "algo/vqe/handle.h"
 #include "algo/vqe/uplink.h"

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "algo/common/checks.h"
 #include "algo/vqe/chain.h"
 #include "algo/vqe/downlink.h"
 #include "algo/vqe/fixed_path.h"

@@ -6,7 +6,6 @@
 // Levels are dB * 16, gains Q15 in 32 bits.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 #include "talkwell/export.h"

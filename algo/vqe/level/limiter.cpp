@@ -1,7 +1,6 @@
 #include "algo/vqe/level/limiter.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "algo/common/checks.h"
 #include "algo/common/fixmath.h"
