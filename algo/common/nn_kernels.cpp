@@ -6,6 +6,7 @@
 // on every processor.
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
 #include <utility>
 
 #include "algo/common/fixmath.h"
