@@ -103,6 +103,13 @@ void with_channels(size_t channels, Work work)
     }
 }
 
+// How many channels are written side by side: all, or one where the compiler
+// doesn't know their count.
+template <typename Channels>
+constexpr size_t kTogether = 1;
+template <size_t kChannels>
+constexpr size_t kTogether<std::integral_constant<size_t, kChannels>> = kChannels;
+
 template <typename Conversion>
 int deinterleave(const char* function, const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
                  size_t src_channels, size_t frames)
@@ -145,11 +152,17 @@ int interleave(const char* function, const byte_buffer_t* dst, size_t dst_channe
     const From* from = static_cast<const From*>(src->data);
     To* to = static_cast<To*>(dst->data);
     with_channels(dst_channels, [=](auto stride) {
-        for (size_t c = 0; c < stride; ++c) {
-            const From* __restrict plane = from + std::min(c, src_channels - 1) * frames;
-            To* __restrict channel = to + c;
+        constexpr size_t kGroup = kTogether<decltype(stride)>;
+        for (size_t first = 0; first < stride; first += kGroup) {
+            const From* planes[kGroup];
+            for (size_t c = 0; c < kGroup; ++c) {
+                planes[c] = from + std::min(first + c, src_channels - 1) * frames;
+            }
+            To* __restrict channels = to + first;
             for (size_t f = 0; f < frames; ++f) {
-                channel[f * stride] = Conversion::convert(plane[f]);
+                for (size_t c = 0; c < kGroup; ++c) {
+                    channels[f * stride + c] = Conversion::convert(planes[c][f]);
+                }
             }
         }
     });

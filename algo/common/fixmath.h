@@ -11,6 +11,10 @@
 #include <cstdint>
 #include <limits>
 
+#if defined(__aarch64__)
+#include <arm_neon.h>
+#endif
+
 namespace fix {
 
 constexpr int16_t kMax16 = std::numeric_limits<int16_t>::max();
@@ -77,7 +81,8 @@ constexpr int16_t abs16(int16_t x)
 }
 constexpr int32_t abs32(int32_t x)
 {
-    return x < 0 ? neg32(x) : x;
+    const int32_t has_opposite = std::max(x, -kMax32);
+    return has_opposite < 0 ? -has_opposite : has_opposite;
 }
 
 // The sum's low 32 bits, for sums that are meant to wrap.
@@ -202,7 +207,19 @@ constexpr int32_t mul_shift(int32_t a, int32_t b, int q)
 }
 
 // ---- From float: towards zero, clamped, 0 for NaN ----
+//
+// On Arm the processor's own conversion does just that.
 
+#if defined(__aarch64__)
+inline int32_t to_int32(float x)
+{
+    return vcvts_s32_f32(x);
+}
+inline int16_t to_int16(float x)
+{
+    return sat16(to_int32(x));
+}
+#else
 inline int32_t to_int32(float x)
 {
     constexpr float kTwo31 = 2147483648.0f;
@@ -214,5 +231,6 @@ inline int16_t to_int16(float x)
 {
     return static_cast<int16_t>(static_cast<int32_t>(std::min(std::max(x == x ? x : 0.0f, -32768.0f), 32767.0f)));
 }
+#endif
 
 }  // namespace fix

@@ -63,7 +63,7 @@ inline float reciprocal_root(float x)
 {
     float y = from_bits(0x5F3759DF - (bits(x) >> 1));
     for (int i = 0; i < kSteps; i++) {
-        y = y * std::fma(-y * x, y, 3.0f) * 0.5f;
+        y = y * std::fma(-y, y * x, 3.0f) * 0.5f;
     }
     return y;
 }

@@ -45,6 +45,12 @@ constexpr std::array<std::array<float, kBands>, 12> make_modulation()
     return modulation;
 }
 
+// Rows 3 and 9 stand on the cosine's zeros in every band: nothing comes through them.
+constexpr bool is_silent(int row)
+{
+    return row % 6 == 3;
+}
+
 // A frame behind the 16 samples that came before it.
 struct Extended {
     float samples[kHistory + kLongestBand];
@@ -90,7 +96,7 @@ void AudioVqeVoiceThreeBandAnalysis(VqeThreeBandState* state, const float* in, f
             const auto [low, middle, high] = AUDIO_VQE_BAND_DCT_MODULATION[row];
             phase.begin(state->analysis[row]);
             const float* const delayed = phase.frame() - j;
-            for (int k = 0; k < samples; ++k) {
+            for (int k = 0; k < samples && !is_silent(row); ++k) {
                 const float filtered = taps(coefficients, delayed + k);
                 out[k] += low * filtered;
                 out[samples + k] += middle * filtered;
@@ -106,10 +112,14 @@ void AudioVqeVoiceThreeBandSynthesis(VqeThreeBandState* state, const float* in, 
     constexpr float kDecimation = 3.0f;  // gives back the level that it took
     const int samples = length / kBands;
     Extended mixed;
+    float sums[kBands][kLongestBand] = {};
     for (int i = 0; i < kBands; ++i) {
-        float sum[kLongestBand] = {};
+        float* const sum = sums[i];
         for (int j = 0; j < kDelays; ++j) {
             const int row = i + kBands * j;
+            if (is_silent(row)) {
+                continue;
+            }
             const float* const coefficients = AUDIO_VQE_BAND_FILTER[row].data();
             const auto [low, middle, high] = AUDIO_VQE_BAND_DCT_MODULATION[row];
             for (int k = 0; k < samples; ++k) {
@@ -122,8 +132,10 @@ void AudioVqeVoiceThreeBandSynthesis(VqeThreeBandState* state, const float* in, 
             }
             mixed.end(samples, state->synthesis[row]);
         }
-        for (int k = 0; k < samples; ++k) {
-            out[kBands * k + i] = sum[k];
+    }
+    for (int k = 0; k < samples; ++k) {
+        for (int i = 0; i < kBands; ++i) {
+            out[kBands * k + i] = sums[i][k];
         }
     }
 }

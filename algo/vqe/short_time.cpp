@@ -38,7 +38,8 @@ void inverse_transform(const FrameShape& shape, AudioVqeVoiceFloatFftCfg* fft, f
     spectrum[shape.fft] = 0.0f;
     spectrum[shape.fft + 1] = 0.0f;
     CarAudioVqeVoiceFloatFftC2rFloat32Neon(spectrum, spectrum, fft, work);
+    const float scale = 1.0f / static_cast<float>(shape.fft);  // a power of two, so the products are exact
     for (uint32_t i = 0; i < shape.fft; ++i) {
-        spectrum[i] /= static_cast<float>(shape.fft);
+        spectrum[i] *= scale;
     }
 }

@@ -23,16 +23,19 @@ float db_to_gain(float db)
 // 256 magnitudes become 108 sub-bands: single bins, then pairs, then fours.
 void to_sub_bands(const float* magnitudes, float* bands)
 {
-    constexpr int kWidths[4] = {1, 2, 4, 4};
-    int bin = 0;
-    for (int zone = 0; zone < 4; ++zone) {
-        for (int band = 0; band < AGC_SUBBAND_NUM_IN_ZONE[zone]; ++band) {
-            float sum = 0.0f;
-            for (int i = 0; i < kWidths[zone]; ++i) {
-                sum += magnitudes[bin++];
-            }
-            *bands++ = sum / static_cast<float>(kWidths[zone]);
-        }
+    constexpr int kSingles = 48;
+    constexpr int kPairs = 16;
+    constexpr int kFours = kAgcSubBands - kSingles - kPairs;
+    std::copy_n(magnitudes, kSingles, bands);
+    const float* bin = magnitudes + kSingles;
+    float* band = bands + kSingles;
+    for (int i = 0; i < kPairs; ++i) {
+        band[i] = (bin[2 * i] + bin[2 * i + 1]) / 2.0f;
+    }
+    bin += 2 * kPairs;
+    band += kPairs;
+    for (int i = 0; i < kFours; ++i) {
+        band[i] = (bin[4 * i] + bin[4 * i + 1] + bin[4 * i + 2] + bin[4 * i + 3]) / 4.0f;
     }
 }
 
@@ -409,20 +412,19 @@ int32_t AudioVqeVoiceAgcApply(VqeAgcState* state, VqeFreqData* data, int32_t fft
 // that is the louder one.
 void AudioVqeAgcPreProc(VqeAgcChannel* channel, const float* samples)
 {
-    float sums[2] = {};
-    float peaks[2] = {};
-    int counts[2] = {};
-    for (int i = 0; i < channel->frameLength; ++i) {
-        const int half = samples[i] < 0.0f ? 1 : 0;
-        const float size = std::abs(samples[i]);
-        sums[half] += size;
-        peaks[half] = std::max(peaks[half], size);
-        ++counts[half];
+    constexpr FloatX4 kSigns = {1.0f, -1.0f, 0.0f, 0.0f};  // lane 0 measures the positive half, lane 1 the other
+    const int length = channel->frameLength;
+    FloatX4 sums = {};
+    FloatX4 peaks = {};
+    for (int i = 0; i < length; ++i) {
+        const FloatX4 size = max4(splat4(0.0f), samples[i] * kSigns);
+        sums += size;
+        peaks = max4(size, peaks);
     }
-    const auto mean = [&](int half) {
-        return counts[half] == 0 ? 0.0f : sums[half] / static_cast<float>(counts[half]);
-    };
-    const float mean_db = AudioVqeVoiceAgcAvgLevelDb(std::max(mean(0), mean(1)));
+    const auto negatives = std::count_if(samples, samples + length, [](float sample) { return sample < 0.0f; });
+    const auto mean = [](float sum, auto count) { return count == 0 ? 0.0f : sum / static_cast<float>(count); };
+    const float mean_db =
+        AudioVqeVoiceAgcAvgLevelDb(std::max(mean(sums[0], length - negatives), mean(sums[1], negatives)));
     const float peak_db = AudioVqeVoiceAgcMaxLevelDb(std::max(peaks[0], peaks[1]));
     AudioVqeVoiceAgcChange(channel, mean_db - channel->meanHalfDb, peak_db - channel->peakDb, peak_db);
     channel->meanHalfDb = mean_db;

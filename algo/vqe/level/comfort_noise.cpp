@@ -274,7 +274,8 @@ int32_t AudioVqeFmpJudgeEchoAera(const float* powers, const float* powers_before
     constexpr float kEmpty = 0.01f;
     int lost = 0;
     for (int32_t bin = 0; bin < bins; ++bin) {
-        lost += powers[bin] < kEmpty || powers[bin] < powers_before[bin] ? 1 : 0;
+        // Not ||, whose branch would keep it from becoming vector code.
+        lost += static_cast<int>(powers[bin] < kEmpty) | static_cast<int>(powers[bin] < powers_before[bin]);
     }
     return lost > 1 ? 1 : 0;
 }
@@ -283,13 +284,16 @@ int32_t AudioVqeFmpReviseFrameVad(const float* magnitudes, const float* magnitud
                                   int32_t has_lost_bins)
 {
     constexpr int kFirstBin = 8;
+    if (has_lost_bins == 1) {
+        return 1;
+    }
     float sum = 0.0f;
     float sum_before = 0.0f;
     for (int32_t bin = kFirstBin; bin < bins; ++bin) {
         sum += magnitudes[bin];
         sum_before += magnitudes_before[bin];
     }
-    return has_lost_bins == 1 || sum < sum_before ? 1 : speech;
+    return sum < sum_before ? 1 : speech;
 }
 
 void AudioVqeFmpFirstEstimateNoise(VqeFmpState* state, const float* levels)
@@ -334,8 +338,10 @@ void AudioVqeFmpInterpolateSpeechMag(const VqeFmpState* state, const float* magn
 {
     const BandEdges& edges = edges_of(*state);
     for (int band = 0; band < kFmpBands; ++band) {
+        const float of_band = state->floor[band];
         for (int bin = edges[band]; bin < edges[band + 1]; ++bin) {
-            floor[bin] = std::min(state->floor[band], magnitudes_before[bin]);
+            const float before = magnitudes_before[bin];
+            floor[bin] = std::min(of_band, before);
         }
     }
 }
@@ -347,20 +353,25 @@ void AudioVqeFmpComfortNoise(VqeFmpState* state, float* processed, const float* 
     if (single == 1) {
         return;
     }
-    const int first = state->seed % 128;
-    for (int bin = 0; bin < state->fftLength / 2; ++bin) {
+    const int16_t* const cosines = AUDIO_VQE_COMMON_PHASE_POSITION_COS_TAB.data() + state->seed % 128;
+    const int16_t* const sines = AUDIO_VQE_COMMON_PHASE_POSITION_SIN_TAB.data() + state->seed % 128;
+    const auto level = static_cast<float>(state->levelFactor);
+    const bool add_noise = state->addNoise == 1;
+    const int bins = state->fftLength / 2;
+    for (int bin = 0; bin < bins; ++bin) {
+        // Which bins were lost changes from one to the next: both ways are computed.
+        const float re = processed[2 * bin];
+        const float im = processed[2 * bin + 1];
         const float now = magnitudes[bin];
-        float* const value = processed + 2 * bin;
-        if (now >= magnitudes_before[bin]) {
-            const float gain = magnitudes_before[bin] / std::max(now, 1e-9f);
-            value[0] *= gain;
-            value[1] *= gain;
-        } else if (state->addNoise == 1) {
-            const float missing = 1.0f - now / std::max({floor[bin], now, 1e-30f});
-            const float amplitude = static_cast<float>(state->levelFactor) * floor[bin] * missing / 32768.0f;
-            value[0] += amplitude * AUDIO_VQE_COMMON_PHASE_POSITION_COS_TAB[first + bin];
-            value[1] += amplitude * AUDIO_VQE_COMMON_PHASE_POSITION_SIN_TAB[first + bin];
-        }
+        const float before = magnitudes_before[bin];
+        const float wanted = floor[bin];
+        const float missing = 1.0f - now / std::max(std::max(wanted, now), 1e-30f);
+        const float amplitude = level * wanted * missing / 32768.0f;
+        const float gain = before / std::max(now, 1e-9f);
+        const float filled_re = add_noise ? re + amplitude * cosines[bin] : re;
+        const float filled_im = add_noise ? im + amplitude * sines[bin] : im;
+        processed[2 * bin] = now >= before ? re * gain : filled_re;
+        processed[2 * bin + 1] = now >= before ? im * gain : filled_im;
     }
 }
 

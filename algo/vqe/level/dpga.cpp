@@ -5,6 +5,9 @@
 
 #include "algo/common/checks.h"
 
+#include "algo/common/fixmath.h"
+#include "algo/vqe/level/envelope.h"
+
 namespace {
 
 constexpr float kFullScale = 32768.0f;
@@ -12,17 +15,16 @@ constexpr float kFullScale = 32768.0f;
 // Follows the channel's samples and finds the gain that it wants at the frame's end.
 void follow(const VqeDpgaState& state, const int16_t* samples, VqeDpgaChannel& channel)
 {
-    float envelope = channel.envelope;
-    float highest = 0.0f;
+    FloatX4 envelope = splat4(channel.envelope);
+    FloatX4 highest = {};
     int peak = 0;
     for (int i = 0; i < state.frameLength; ++i) {
         const int level = std::abs(samples[i]);
-        const float kept = static_cast<float>(level) > envelope ? state.envelopeRise : state.envelopeFall;
-        envelope = kept * envelope + (1.0f - kept) * static_cast<float>(level);
-        highest = std::max(highest, envelope);
+        envelope = next_envelope(envelope, static_cast<float>(level), state.envelopeRise, state.envelopeFall);
+        highest = max4(envelope, highest);
         peak = std::max(peak, level);
     }
-    const float gained = state.gain * highest;
+    const float gained = state.gain * highest[0];
     const float wanted = gained > state.ceiling ? state.gain * (state.ceiling / gained) : state.gain;
 
     float share = state.attack;
@@ -37,18 +39,19 @@ void follow(const VqeDpgaState& state, const int16_t* samples, VqeDpgaChannel& c
     const float smoothed = share * wanted + (1.0f - share) * channel.gain;
     const auto top = static_cast<float>(peak);
     channel.endGain = top * smoothed > state.ceiling ? state.ceiling / top : smoothed;
-    channel.envelope = envelope;
+    channel.envelope = envelope[0];
     channel.gainedEnvelope = gained;
     channel.gainedPeak = state.gain * top;
 }
 
 void scale(int16_t* samples, int length, float from, float to)
 {
+    constexpr int16_t kLowest = -32767;
     const float step = (to - from) / static_cast<float>(length);
     const int ramp = step == 0.0f ? 0 : std::min(static_cast<int>((to - from) / step), length);
     for (int i = 0; i < length; ++i) {
         const float gain = i < ramp ? from + static_cast<float>(i + 1) * step : to;
-        samples[i] = static_cast<int16_t>(std::clamp(static_cast<float>(samples[i]) * gain, -32767.0f, 32767.0f));
+        samples[i] = std::max(fix::to_int16(static_cast<float>(samples[i]) * gain), kLowest);
     }
 }
 

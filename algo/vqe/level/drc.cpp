@@ -18,6 +18,13 @@ inline int32_t scaled(int64_t a, int64_t b, int shift)
     return fix::sat32((a * b + (int64_t{1} << (shift - 1))) >> shift);
 }
 
+void multiply(const int32_t* in, int32_t* out, int32_t length, int32_t gain_q15)
+{
+    for (int32_t i = 0; i < length; ++i) {
+        out[i] = scaled(in[i], gain_q15, 15);
+    }
+}
+
 int32_t smoothing_q20(uint8_t time)
 {
     return AudioVqeVoiceDrcLDivideQ2(10, time, 20);
@@ -369,10 +376,15 @@ int32_t AudioVqeVoiceDrcGainApplyGainControl(const VqeDrcChannel* channel, int32
 int32_t AudioVqeDrcGainApplySmoothSampleAlpha(VqeDrcChannel* channel, const int32_t* in, int32_t* out,
                                               int32_t attack_q20, int32_t release_q20)
 {
+    const int32_t length = channel->frameLength;
+    const int32_t difference_q20 = fix::wrap_sub32(release_q20, attack_q20);
     int32_t envelope = channel->envelope;
-    for (int32_t i = 0; i < channel->frameLength; ++i) {
-        const int32_t distance = fix::sub32(fix::abs32(in[i]), envelope);
-        envelope = fix::add32(envelope, scaled(distance > 0 ? attack_q20 : release_q20, distance, 20));
+    for (int32_t i = 0; i < length; ++i) {
+        // No step needs a clamp: it leads part of the way from one level to another. The
+        // sign as a mask spares a branch that no processor can foresee.
+        const int32_t distance = fix::wrap_sub32(fix::abs32(in[i]), envelope);
+        const int32_t share_q20 = fix::wrap_add32(attack_q20, difference_q20 & (distance >> 31));
+        envelope = fix::wrap_add32(envelope, static_cast<int32_t>((int64_t{share_q20} * distance + (1 << 19)) >> 20));
         out[i] = envelope;
     }
     channel->envelope = envelope;
@@ -396,9 +408,7 @@ int32_t AudioVqeDrcGainApplyDbToMulti(int32_t peak, VqeDrcChannel* channel, cons
 
 void AudioVqeDrcGainApplyPassGain(const VqeDrcChannel* channel, int32_t gain_q15, int32_t* frame)
 {
-    for (int32_t i = 0; i < channel->frameLength; ++i) {
-        frame[i] = scaled(frame[i], gain_q15, 15);
-    }
+    multiply(frame, frame, channel->frameLength, gain_q15);
 }
 
 void AudioVqeDrcMutiAllpassionGain(const VqeDrcChannel* channel, int32_t* frame)
@@ -411,7 +421,12 @@ void AudioVqeDrcMutiAllpassionGain(const VqeDrcChannel* channel, int32_t* frame)
 void AudioVqeDrcMultGainLastCal(const VqeDrcChannel* channel, const int32_t* in, int32_t* out, int32_t gain_q15,
                                 int32_t step_q15)
 {
-    for (int32_t i = 0; i < channel->frameLength; ++i) {
+    const int32_t length = channel->frameLength;
+    if (step_q15 == 0) {  // nearly always
+        multiply(in, out, length, gain_q15);
+        return;
+    }
+    for (int32_t i = 0; i < length; ++i) {
         gain_q15 = fix::sub32(gain_q15, step_q15);
         out[i] = scaled(in[i], gain_q15, 15);
     }
@@ -419,8 +434,9 @@ void AudioVqeDrcMultGainLastCal(const VqeDrcChannel* channel, const int32_t* in,
 
 void AudioVqeDrcMultGainLast(const VqeDrcChannel* channel, const int32_t* in, int32_t* out)
 {
+    const int32_t end_gain_q15 = channel->endGainQ15;
     for (int i = 0; i < kCrossfade; ++i) {
-        const int64_t before = scaled(in[i], channel->endGainQ15, 15);
+        const int64_t before = scaled(in[i], end_gain_q15, 15);
         out[i] = scaled(before * (kCrossfade - 1 - i) + int64_t{out[i]} * (i + 1), 1, 6);
     }
 }
@@ -468,8 +484,13 @@ void AudioVqeDrcMultGainPreventClippingProcessFivePoint(int32_t* frame, int32_t 
 void AudioVqeDrcMultGainPreventcClippingProcess(const VqeDrcChannel* channel, int32_t* frame, int32_t* out, int32_t*)
 {
     const int32_t length = channel->frameLength;
-    const auto [low, high] = std::minmax_element(frame, frame + length);
-    if (*low < fix::kMin16 || *high > fix::kMax16) {
+    int32_t low = 0;
+    int32_t high = 0;
+    for (int32_t i = 0; i < length; ++i) {
+        low = std::min(low, frame[i]);
+        high = std::max(high, frame[i]);
+    }
+    if (low < fix::kMin16 || high > fix::kMax16) {
         AudioVqeDrcMultGainPreventcClippingProcessSeventeenPoint(frame, length);
         AudioVqeDrcMultGainPreventClippingProcessNinePoint(frame, length);
         AudioVqeDrcMultGainPreventClippingProcessFivePoint(frame, length);

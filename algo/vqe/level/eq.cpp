@@ -11,6 +11,7 @@ namespace {
 
 constexpr int kBandEnds[] = {30, 40, 50};  // of the three 16 kHz bands
 constexpr int kMaxSegments = 30;
+constexpr int kMirroredBand = 1;  // the middle band of a 48 kHz frame runs backwards in frequency
 
 template <int kLength>
 constexpr std::array<float, kLength> kaiser_window()
@@ -44,6 +45,17 @@ float* magnitudes(VqeEqState& state, const float* response, float* work)
         result[k] = approx::root(work[2 * k] * work[2 * k] + work[2 * k + 1] * work[2 * k + 1]);
     }
     return result;
+}
+
+// Keeps a response's magnitudes for the frames: they change only with the response.
+void keep_gains(VqeEqState& state, int band)
+{
+    float work[2 * 1024 + 2];
+    float* const gains = magnitudes(state, state.responses[band], work);
+    if (band == kMirroredBand) {
+        std::reverse(gains, gains + state.halfFft);
+    }
+    std::copy_n(gains, state.halfFft, state.gains[band]);
 }
 
 void multiply(float* spectrum, const float* gains, int bins)
@@ -135,6 +147,7 @@ void AudioVqeEqFirInitCoe(VqeEqState* state)
 {
     for (int band = 0, first = 0; first < state->bandCount; first = kBandEnds[band++]) {
         AudioVqeEqFirCalculateImpulseResponse(state, first, kBandEnds[band], state->responses[band]);
+        keep_gains(*state, band);
     }
 }
 
@@ -239,9 +252,7 @@ int32_t AudioVqeVoiceEqApply(VqeEqState* state, VqeFreqData* data, float* scratc
         for (int band = 0; band < bands; ++band) {
             int32_t error = AudioVqeEqFirCheckMem(state);
             if (error == 0) {
-                // The middle band of a 48 kHz frame runs backwards in frequency.
-                (band == 1 ? AudioVqeEqFirMidFreqProcess : AudioVqeEqFirFreqProcess)(
-                    state, state->responses[band], data->entries[kSetA + channel][band], scratch);
+                multiply(data->entries[kSetA + channel][band], state->gains[band], state->halfFft);
                 error = AudioVqeEqFirCheckMem(state);
             }
             result = bands == 1 ? error : result + error;

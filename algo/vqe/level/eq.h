@@ -1,7 +1,7 @@
 // The float chains' graphic equaliser: 30 bands to 8 kHz, 50 to 24 kHz.
 //
 // The band gains become one linear-phase FIR response for each 16 kHz band of
-// the signal, and every frame each bin is multiplied by the magnitude of that
+// the signal. Every frame each bin is multiplied by the magnitude of that
 // response, so the phase stays as it was. Before SetParams it silences.
 #pragma once
 
@@ -33,7 +33,8 @@ struct VqeEqState {
     uint32_t guard3;
     int8_t offsetDb;
     int8_t channelCount;
-    alignas(8) uint8_t fftTables[16384];
+    alignas(8) uint8_t fftTables[10240];
+    float gains[3][512];  // the responses' magnitudes, in the order of the band's bins
     AudioVqeVoiceFloatFftCfg fft;
 };
 static_assert(sizeof(VqeEqState) <= 29344);
@@ -49,7 +50,7 @@ TALKWELL_API int32_t AudioVqeEqGetSize(uint32_t* size);
 TALKWELL_API int32_t AudioVqeEqFirInit(VqeEqState* state, int32_t fft_length, int32_t frame_length, int32_t rate,
                                        int32_t channels);
 TALKWELL_API int32_t AudioVqeEqFirSetParams(VqeEqState* state, const VqeEqParams* params);
-// Scratch: three spectra and a working area of 8 * FFT length + 2 floats.
+// The scratch is only checked: the responses are transformed when they are designed.
 TALKWELL_API int32_t AudioVqeVoiceEqApply(VqeEqState* state, VqeFreqData* data, float* scratch);
 
 // The design: all responses, the one for bands first .. end - 1, and its ideal form, the

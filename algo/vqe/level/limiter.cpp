@@ -5,6 +5,7 @@
 #include "algo/common/checks.h"
 #include "algo/common/fixmath.h"
 #include "algo/common/maths.h"
+#include "algo/vqe/level/envelope.h"
 
 namespace {
 
@@ -12,14 +13,15 @@ constexpr float kFullScale = 32768.0f;
 
 int32_t follow_envelope(VqeLimiterChannel& channel, const int32_t* in)
 {
-    int32_t peak = 0;
+    FloatX4 envelope = splat4(channel.envelope);
+    FloatX4 highest = {};
     for (int i = 0; i < channel.frameLength; ++i) {
         const auto level = static_cast<float>(fix::abs32(in[i]));
-        const float kept = channel.envelope < level ? channel.envelopeRise : channel.envelopeFall;
-        channel.envelope = kept * channel.envelope + (1.0f - kept) * level;
-        peak = std::max(peak, fix::to_int32(channel.envelope));
+        envelope = next_envelope(envelope, level, channel.envelopeRise, channel.envelopeFall);
+        highest = max4(envelope, highest);
     }
-    return peak;
+    channel.envelope = envelope[0];
+    return fix::to_int32(highest[0]);
 }
 
 float mean_level(const int32_t* in, int length)
