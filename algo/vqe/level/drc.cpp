@@ -393,7 +393,7 @@ int32_t AudioVqeDrcGainApplySmoothSampleAlpha(VqeDrcChannel* channel, const int3
 
 int32_t AudioVqeDrcGainApplyGain(int32_t log2_q15)
 {
-    constexpr int64_t kDbOfOctave = 197263;  // 16 * 20 log10(2), Q11
+    constexpr int64_t kDbOfOctave = 197263;  // about 16 * 20 log10(2), Q11
     return scaled(log2_q15, 2 * kDbOfOctave, 27);
 }
 
