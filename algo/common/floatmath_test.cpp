@@ -25,12 +25,6 @@ std::array<uint32_t, 4> patterns(FloatX4 v)
     return {bits(v[0]), bits(v[1]), bits(v[2]), bits(v[3])};
 }
 
-// Numbers that are none count alike: processors differ in which one they write.
-void add(Crc32& checksum, float x)
-{
-    checksum.add(x == x ? std::bit_cast<int32_t>(x) : 0x7FC00000);
-}
-
 TEST(FastMath, ScalarsHaveTheirExactBits)
 {
     const struct {
@@ -122,7 +116,7 @@ TEST(FastMath, SweepsStayWithinTheirErrorsAndKeepTheirBits)
             const float y = c.function(x);
             const double exact = c.exact(static_cast<double>(x));
             worst = std::max(worst, std::abs(y - exact) / (c.absolute + c.relative * std::abs(exact)));
-            add(checksum, y);
+            checksum.add(y);
         }
         EXPECT_LE(worst, 1.0) << c.name;
         EXPECT_EQ(checksum.value(), c.checksum) << c.name;
@@ -176,7 +170,7 @@ TEST(Lanes, EstimatesAndStepsAreThoseOfTheArmProcessor)
     Crc32 estimates, roots, steps, reciprocals, square_roots, exponentials, logarithms, integers;
     const auto add_lanes = [](Crc32& checksum, FloatX4 v) {
         for (int k = 0; k < 4; k++) {
-            add(checksum, v[k]);
+            checksum.add(v[k]);
         }
     };
     for (int i = 0; i < 100000; i++) {

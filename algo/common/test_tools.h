@@ -1,6 +1,7 @@
 // What the tests of the maths share: a fixed test signal and a checksum.
 #pragma once
 
+#include <bit>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -40,8 +41,37 @@ public:
             add(word);
         }
     }
+    // Numbers that are none count alike: processors differ in which one they write.
+    void add(float x) { add(x == x ? std::bit_cast<int32_t>(x) : 0x7FC00000); }
     uint32_t value() const { return ~state_; }
 
 private:
     uint32_t state_ = 0xFFFFFFFFu;
+};
+
+// Bursts of a rough 200 Hz tone with pauses, and noise below them; whole numbers
+// only, so that nothing depends on a maths library.
+class Talker {
+public:
+    explicit Talker(uint32_t seed) : seed_(seed) {}
+
+    void speak(std::vector<int16_t>& frame, int32_t rate)
+    {
+        for (int16_t& sample : frame) {
+            seed_ = seed_ * 1664525 + 1013904223;
+            const auto noise = static_cast<int32_t>(seed_ >> 16) - 32768;
+            smooth_ += (noise - smooth_) / 4;
+            const int32_t period = rate / 200;
+            const int32_t place = time_ % period;
+            const int32_t wave = (place < period / 2 ? place : period - place) * 24000 / period - 6000;
+            const bool talking = time_ / (rate / 4) % 3 != 0;
+            sample = static_cast<int16_t>((talking ? wave : 0) + smooth_ / 64);
+            ++time_;
+        }
+    }
+
+private:
+    uint32_t seed_;
+    int32_t smooth_ = 0;
+    int32_t time_ = 0;
 };

@@ -3,7 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <string>
 #include <vector>
+
+#include "algo/common/test_tools.h"
+#include "algo/vqe/mic_state.h"
 
 namespace {
 
@@ -28,6 +32,14 @@ TEST(MicPeriodicity, FindsTheLagOfAPeriodicVoice)
     int32_t lag = 0;
     EXPECT_EQ(AudioVqeMcCalcCxx(std::vector<int16_t>(512).data(), 256, 0, &lag, 200, 0, work), 0);
     EXPECT_EQ(lag, 1);
+
+    // A voice that sets in is looked for backwards from its loud half, if that's wanted.
+    std::vector<int16_t> onset = square_wave(90);
+    std::transform(onset.begin(), onset.begin() + 256, onset.begin(), [](int16_t x) { return x / 4; });
+    EXPECT_NEAR(AudioVqeMcCalcCxx(onset.data(), 256, 0, &lag, 200, 1, work), 25000, 5000);
+    EXPECT_EQ(lag, 45);
+    std::fill_n(onset.begin() + 256, 256, int16_t{0});
+    EXPECT_EQ(AudioVqeMcCalcCxx(onset.data(), 256, 0, &lag, 1 << 30, 0, work), 0) << "one half is too quiet";
 }
 
 constexpr int kFft = 1024;
@@ -128,6 +140,162 @@ TEST(MicManagement, MeasuresBeforeAnyFrameWasCounted)
               0);
 }
 
+// Thresholds of 10 dB where the pair is alike, else 20 dB for the outer and 30 dB
+// for the inner slots. Levels are those of each input in its lower and upper half.
+TEST(MicManagement, EachPairHasItsThreshold)
+{
+    struct Level {
+        double low_db, high_db;  // 0 .. 3 kHz and from there on
+    };
+    constexpr Level kLoud = {-40, -40};
+    constexpr Level k15 = {-55, -55};
+    constexpr Level k25 = {-65, -65};
+    constexpr Level k35 = {-75, -75};
+    const struct {
+        std::vector<Level> levels;
+        int blocked, disabled;
+        uint32_t map = 0x76543210;
+    } cases[] = {
+        {{k15, kLoud}, 0, 0},
+        {{k25, kLoud}, 1, 1},
+        {{kLoud, k25}, 0, 2},
+        {{kLoud, k35}, 2, 2},
+        {{kLoud, k35}, 1, 1, 0x01},
+        {{k15, k35}, 0, 0},  // both too quiet to tell
+        {{{-40, -70}, kLoud}, 0, 0},
+        {{{-40, -90}, kLoud}, 1, 0},
+        {{k15, kLoud, kLoud}, 0, 0},
+        {{kLoud, k15, kLoud}, 2, 0},
+        {{kLoud, kLoud, k15}, 4, 0},
+        {{k15, kLoud, kLoud, kLoud}, 1, 0},
+        {{kLoud, kLoud, kLoud, k15}, 8, 0},
+        {{kLoud, kLoud, k35, kLoud}, 0, 0},  // nobody watches it
+        {{kLoud, kLoud, kLoud, k25}, 8, 8},
+    };
+    for (const auto& test : cases) {
+        const auto mics = static_cast<int>(test.levels.size());
+        Watch watch(mics, test.map);
+        AudioVqeMcParams params = watchful();
+        params.blockedDeltaDb[1] = 20;
+        params.blockedDeltaDb[2] = 30;
+        ASSERT_EQ(AudioVqeMcSetParams(watch.state(), &params, 0), 0);
+        const std::vector<int16_t> tone = square_wave(64);
+        std::copy_n(tone.begin(), 256, watch.voice.begin());
+        for (int mic = 0; mic < mics; ++mic) {
+            // A band of equal values has a level 108.1 dB below theirs.
+            const auto bin = [](double db) { return static_cast<float>(std::pow(10, (db + 108.1) / 20)); };
+            std::fill_n(watch.spectra[mic].begin(), 406, bin(test.levels[mic].low_db));
+            std::fill(watch.spectra[mic].begin() + 406, watch.spectra[mic].end(), bin(test.levels[mic].high_db));
+        }
+        watch.run(80, {});
+        EXPECT_EQ(watch.stats.micBlocked, test.blocked) << "case " << &test - cases;
+        EXPECT_EQ(watch.stats.micDisabled, test.disabled) << "case " << &test - cases;
+    }
+}
+
+// A long call in which levels, voice and far end change all the time.
+TEST(MicManagement, TellsTheSameOnEveryProcessor)
+{
+    const struct {
+        int mics;
+        uint8_t adaptive, force, margin, options;
+        uint32_t checksum;
+    } calls[] = {{2, 0, 0, 0, 0, 2507714079}, {3, 1, 0, 5, 0x10, 1888011531}, {4, 1, 1, 3, 0, 811619678}};
+    for (const auto& call : calls) {
+        Watch watch(call.mics);
+        AudioVqeMcParams params = watchful();
+        params.adaptive = call.adaptive;
+        params.slopeA = 20;
+        params.slopeB = -30;
+        params.force = call.force;
+        params.lowBandMargin = call.margin;
+        params.options[1] = call.options;
+        ASSERT_EQ(AudioVqeMcSetParams(watch.state(), &params, 0), 0);
+        uint32_t seed = 1;
+        const auto next = [&seed](uint32_t limit) {
+            seed = seed * 1664525 + 1013904223;
+            return (seed >> 16) % limit;
+        };
+        Crc32 checksum;
+        for (int scene = 0; scene < 60; ++scene) {
+            const std::vector<int16_t> tone = square_wave(static_cast<int>(40 + 2 * next(60)));
+            std::copy_n(tone.begin(), 256, watch.voice.begin());
+            std::fill(watch.far.begin(), watch.far.end(), next(4) == 0 ? 1000.0f : 1.0f);
+            for (int mic = 0; mic < call.mics; ++mic) {
+                const float level = next(3) == 0 ? 30.0f : 20000.0f;
+                for (float& value : watch.spectra[mic]) {
+                    value = level * static_cast<float>(next(64)) / 64;
+                }
+            }
+            for (int frame = 0; frame < 25; ++frame) {
+                watch.run(1, {});
+                const VqeFrameStats& stats = watch.stats;
+                for (const int32_t value :
+                     {int32_t{stats.micBlocked}, int32_t{stats.micDisabled}, int32_t{stats.mcStatus[0]},
+                      int32_t{stats.mcStatus[1]}, int32_t{stats.mcValue[0]}, int32_t{stats.mcValue[1]},
+                      static_cast<int32_t>(stats.mcLevel[0] * 32768), static_cast<int32_t>(stats.mcLevel[1] * 32768)}) {
+                    checksum.add(value);
+                }
+            }
+        }
+        EXPECT_EQ(checksum.value(), call.checksum) << call.mics;
+    }
+}
+
+TEST(MicSwitches, NeedSeveralFramesEachWay)
+{
+    AudioVqeMcState state{};
+    // One letter a frame: about to switch, the pulse that switches, switched.
+    const auto echo = [&state](int frames, int32_t difference_db) {
+        std::string outputs;
+        state.rawLevels[0][0] = 2 * q15_db(difference_db);
+        for (int i = 0; i < frames; ++i) {
+            AudioVqeVoiceMcCheckEchoSwitch(&state, 0, 1, 5);
+            outputs += state.switchActive == 1 ? 'a' : state.switchPulse == 1 ? 'p' : state.echoSwitch == 1 ? 's' : '-';
+        }
+        return outputs;
+    };
+    state.farActive = 1;
+    state.farLevel = q15_db(-30);
+    EXPECT_EQ(echo(8, 6), "--aaapss");
+    EXPECT_EQ(echo(8, 4), "ssssss--");
+    state.farLevel = q15_db(-45);
+    EXPECT_EQ(echo(8, 6), "--------") << "the far end is too quiet";
+
+    const auto quiet = [&state](int frames, int current_db, int candidate_db) {
+        std::string outputs;
+        for (int band = 0; band < 2; ++band) {
+            state.levels[0][band] = q15_db(current_db);
+            state.levels[1][band] = q15_db(candidate_db);
+            state.slowLevels[0][band] = state.slowLevels[1][band] = q15_db(-70);
+        }
+        for (int i = 0; i < frames; ++i) {
+            AudioVqeVoiceMcCheckNoEchoMicSwitch(&state, 0, 1, 5);
+            outputs += state.quietSwitch == 1 ? 's' : '-';
+        }
+        return outputs;
+    };
+    state.periodicities[0] = state.periodicities[1] = 1;
+    EXPECT_EQ(quiet(12, -40, -34), "----------ss");
+    EXPECT_EQ(quiet(9, -40, -42), "sssssss--");
+}
+
+TEST(MicSwitches, LevelDifferenceIsLearntBeforeItCounts)
+{
+    AudioVqeMcState state{};
+    const auto frames_until = [&state](int16_t flag, float level_b_db) {
+        int frames = 0;
+        while (state.deltaFlag != flag && frames < 5000) {
+            AudioVqeVoiceMcGetMicDelta(&state, 6, 0, 1, -30.0f, level_b_db);
+            ++frames;
+        }
+        return frames;
+    };
+    AudioVqeVoiceMcGetMicDelta(&state, 6, 0, 0, -30.0f, -20.0f);
+    EXPECT_EQ(frames_until(1, -20.0f), 200 + 21);
+    EXPECT_EQ(frames_until(0, -30.0f), 523 + 20) << "10 dB have fallen to 6, then it holds";
+}
+
 TEST(MicManagement, ChecksItsParameters)
 {
     Watch watch(2);
@@ -140,6 +308,7 @@ TEST(MicManagement, ChecksItsParameters)
     EXPECT_EQ(result([](AudioVqeMcParams& p) { p.disabledLoudDb = -61; }), -4);
     EXPECT_EQ(result([](AudioVqeMcParams& p) { p.blockedDeltaDb[2] = 0; }), -13);
     EXPECT_EQ(result([](AudioVqeMcParams& p) { p.quietSwitch = 0x0A; }), -8);
+    EXPECT_EQ(result([](AudioVqeMcParams& p) { p.echoSwitch = 0x1E; }), -8);
     EXPECT_EQ(result([](AudioVqeMcParams& p) { p.quietSwitch = 0x02; }), 0);
 }
 

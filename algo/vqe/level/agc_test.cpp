@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "algo/common/maths.h"
+#include "algo/vqe/level/level_call.h"
 
 namespace {
 
@@ -35,7 +36,6 @@ struct Agc {
         EXPECT_EQ(AudioVqeAgcInit(state(), 16000, kFrame, 1), 0);
         params = gentle();
         EXPECT_EQ(AudioVqeAgcSetParams(state(), &params, 0), 0);
-        AudioVqeVoiceFloatFftInitFloat32(kFft, &fft, tables.data());
         data.entries[kTimeFrames][0] = samples.data();
         data.entries[kSetA][0] = spectrum.data();
     }
@@ -43,21 +43,29 @@ struct Agc {
     VqeAgcState* state() { return reinterpret_cast<VqeAgcState*>(memory.data()); }
     const VqeAgcChannel& channel() { return *state()->channels[0]; }
 
+    // Takes the spectrum from the samples, over and over, under a window.
+    void apply(int length)
+    {
+        std::fill(spectrum.begin(), spectrum.end(), 0.0f);
+        for (int i = 0; i < length; ++i) {
+            const float place = static_cast<float>(i) / static_cast<float>(length);
+            spectrum[i] = samples[i % kFrame] * 4 * place * (1 - place);
+        }
+        AudioVqeVoiceFloatFftInitFloat32(length, &fft, tables.data());
+        AudioVqeVoiceFloatFftR2cFloat32Neon(spectrum.data(), spectrum.data(), &fft, nullptr);
+        std::vector<float> scratch(4096);
+        EXPECT_EQ(AudioVqeVoiceAgcApply(state(), &data, length, scratch.data()), 0);
+    }
+
     // One frame of a tone; returns the gain at its end in dB.
-    double apply(double peak_db)
+    double apply_tone(double peak_db)
     {
         const double amplitude = 32768 * std::pow(10, peak_db / 20);
-        std::fill(spectrum.begin(), spectrum.end(), 0.0f);
         for (int i = 0; i < kFrame; ++i) {
             samples[i] = static_cast<float>(amplitude * std::sin(2 * std::numbers::pi * 12.25 * i / kFrame));
-            for (int repeat = 0; repeat < 4; ++repeat) {
-                spectrum[repeat * kFrame + i] = samples[i] * std::sin(3.14159f * (repeat * kFrame + i) / kFft);
-            }
         }
-        AudioVqeVoiceFloatFftR2cFloat32Neon(spectrum.data(), spectrum.data(), &fft, nullptr);
         const float before = samples[kFrame - 1];
-        std::vector<float> scratch(4096);
-        EXPECT_EQ(AudioVqeVoiceAgcApply(state(), &data, kFft, scratch.data()), 0);
+        apply(kFft);
         return 20 * std::log10(samples[kFrame - 1] / before);
     }
 
@@ -76,7 +84,7 @@ TEST(Agc, RaisesQuietSpeechButNotAboveItsTarget)
         Agc agc;
         double gain = 0;
         for (int frame = 0; frame < 60; ++frame) {
-            gain = agc.apply(peak_db);
+            gain = agc.apply_tone(peak_db);
         }
         EXPECT_NEAR(gain, gain_db, 0.5) << peak_db;
         EXPECT_EQ(agc.channel().speechActive, 1);
@@ -87,11 +95,11 @@ TEST(Agc, OneBangAmongQuietFramesIsNoSpeech)
 {
     Agc agc;
     for (int frame = 0; frame < 40; ++frame) {
-        agc.apply(-40);
+        agc.apply_tone(-40);
     }
     const float level = agc.channel().speechLevelDb;
-    agc.apply(-3);
-    agc.apply(-40);
+    agc.apply_tone(-3);
+    agc.apply_tone(-40);
     EXPECT_NEAR(agc.channel().speechLevelDb, level, 0.1);
 }
 
@@ -108,6 +116,45 @@ TEST(Agc, SilenceHasALevel)
     EXPECT_EQ(agc.channel().peakDb, -100);
     EXPECT_EQ(agc.channel().snrDb, 0);
     EXPECT_TRUE(std::isfinite(agc.channel().gainDb));
+}
+
+// Raises little, raises quiet talkers more, and in a car leaves its own gain out.
+TEST(Agc, KeepsItsBits)
+{
+    const struct {
+        int8_t target, speech_threshold, extra_gain;
+        uint8_t max_gain, ignore_peak, level_mode;
+        int fft, car_mode;
+        uint32_t checksum;
+    } cases[] = {
+        {-24, -50, 0, 24, 0, 0, 1024, 0, 4111456429},
+        {-40, -60, 40, 120, 1, 0, 512, 0, 211717504},
+        {-16, -40, 20, 60, 0, 1, 1024, 1, 3137948687},
+    };
+    for (const auto& test : cases) {
+        Agc agc;
+        agc.params.targetQuarterDb = test.target;
+        agc.params.speechThresholdDb = test.speech_threshold;
+        agc.params.extraGainQuarterDb = test.extra_gain;
+        agc.params.maxGainQuarterDb = test.max_gain;
+        agc.params.ignorePeak = test.ignore_peak;
+        agc.params.levelMode = test.level_mode;
+        agc.params.lowLevelDb = -30;
+        ASSERT_EQ(AudioVqeAgcSetParams(agc.state(), &agc.params, test.car_mode), 0);
+        LevelCall call(1);
+        Crc32 checksum;
+        for (int frame = 0; frame < 640; ++frame) {
+            const std::vector<int32_t> samples = call.next(kFrame);
+            std::copy(samples.begin(), samples.end(), agc.samples.begin());
+            agc.apply(test.fft);
+            for (const float sample : agc.samples) {
+                checksum.add(sample);
+            }
+            checksum.add(agc.channel().backgroundDb);
+            checksum.add(agc.channel().speechLevelDb);
+        }
+        EXPECT_EQ(checksum.value(), test.checksum) << "case " << &test - cases;
+    }
 }
 
 TEST(Agc, ChecksParametersBeforeItStoresThem)

@@ -5,14 +5,16 @@
 #include <cmath>
 #include <vector>
 
+#include "algo/vqe/level/level_call.h"
+
 namespace {
 
 constexpr int kFft = 1024;
 
 struct ComfortNoise {
-    explicit ComfortNoise(const VqeFmpParams& params)
+    explicit ComfortNoise(const VqeFmpParams& params, int fft = kFft)
     {
-        AudioVqeFmpInit(&state, 16000, 1, kFft);
+        AudioVqeFmpInit(&state, 16000, 1, fft);
         EXPECT_EQ(AudioVqeFmpSetParams(&state, &params), 0);
     }
 
@@ -24,6 +26,11 @@ struct ComfortNoise {
             b[2 * bin] = before;
             a[2 * bin + 1] = b[2 * bin + 1] = 0.0f;
         }
+        return apply(aec_on, nr_on);
+    }
+
+    const std::vector<float>& apply(int aec_on, int nr_on)
+    {
         VqeFreqData data{};
         data.entries[kSetA][0] = a.data();
         data.entries[kSetB][0] = b.data();
@@ -56,6 +63,33 @@ TEST(ComfortNoise, NeverLeavesMoreThanThereWas)
     EXPECT_EQ(noise.apply(0.0f, 0.0f)[100], 0.0f);
     EXPECT_EQ(noise.apply(1.0f, 3.0f, 0, 1)[100], 3.0f) << "without echo canceller the sound stays as it was";
     EXPECT_EQ(noise.apply(1.0f, 3.0f, 1, 0)[100], 1.0f);
+}
+
+// Speech and noise in turns, of which a noise reducer took some bins.
+TEST(ComfortNoise, KeepsItsBits)
+{
+    const struct {
+        VqeFmpParams params;
+        int fft;
+        uint32_t checksum;
+    } cases[] = {{{1, 2, 0, {}}, 1024, 3509605788}, {{1, 1, 1, {}}, 512, 4235734426}, {{0, 1, 2, {}}, 512, 3868912328}};
+    for (const auto& test : cases) {
+        ComfortNoise noise(test.params, test.fft);
+        LevelCall call(1);
+        Crc32 checksum;
+        for (int frame = 0; frame < 640; ++frame) {
+            const std::vector<int32_t> values = call.next(static_cast<size_t>(test.fft + 2));
+            const int kept = frame / 10 % 5;  // of four bins
+            for (int i = 0; i < test.fft + 2; ++i) {
+                noise.b[i] = static_cast<float>(values[i]) / 16;
+                noise.a[i] = i / 2 % 4 < kept ? noise.b[i] * 1.25f : noise.b[i] / 8;
+            }
+            for (const float value : noise.apply(1, 1)) {
+                checksum.add(value);
+            }
+        }
+        EXPECT_EQ(checksum.value(), test.checksum) << int{test.params.mode};
+    }
 }
 
 TEST(ComfortNoise, ChecksParametersAndGuards)

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <vector>
+
+#include "algo/vqe/level/level_call.h"
 
 namespace {
 
@@ -44,6 +47,35 @@ TEST(Dpga, LoudestChannelDecidesForAll)
     }
     EXPECT_EQ(quiet, std::vector<int16_t>(kFrame, 1638));
     EXPECT_EQ(loud, std::vector<int16_t>(kFrame, 32767));
+}
+
+// Two microphones in turns the louder one; the gain falls at once and returns slowly.
+TEST(Dpga, KeepsItsBits)
+{
+    VqeDpgaState state = ready();
+    const VqeDpgaParams params = {-3, 8, 3277, 16384, 29491, 9};
+    ASSERT_EQ(AudioDpgaSetParams(&state, &params), 0);
+    LevelCall calls[] = {LevelCall(1), LevelCall(2)};
+    for (int frame = 0; frame < 60; ++frame) {
+        calls[1].next(kFrame);
+    }
+    Crc32 checksum;
+    for (int frame = 0; frame < 640; ++frame) {
+        std::vector<int16_t> mics[2];
+        for (int mic = 0; mic < 2; ++mic) {
+            for (const int32_t sample : calls[mic].next(kFrame)) {
+                mics[mic].push_back(static_cast<int16_t>(std::clamp(sample, -32768, 32767)));
+            }
+        }
+        int16_t* channels[] = {mics[1].data(), mics[0].data()};
+        ASSERT_EQ(AudioDpgaApply(&state, channels, 2, 0, 0x01), 0);
+        for (const std::vector<int16_t>& mic : mics) {
+            for (const int16_t sample : mic) {
+                checksum.add(int32_t{sample});
+            }
+        }
+    }
+    EXPECT_EQ(checksum.value(), 1093109273u);
 }
 
 TEST(Dpga, RefusesWhatItCannotHold)

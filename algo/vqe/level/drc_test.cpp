@@ -6,6 +6,8 @@
 #include <cmath>
 #include <vector>
 
+#include "algo/vqe/level/level_call.h"
+
 namespace {
 
 constexpr int kFrame = 160;
@@ -78,6 +80,30 @@ TEST(Drc, FollowsItsCurve)
     EXPECT_NEAR(out_db(-4), -12, 0.3);
     EXPECT_NEAR(out_db(-30), -30, 0.3);
     EXPECT_NEAR(out_db(-55), -56.25, 0.5);
+}
+
+TEST(Drc, KeepsItsBits)
+{
+    VqeDrcParams raised = one_to_one();
+    raised.preGainQuarterDb = 30;
+    VqeDrcParams pressed = one_to_one();
+    pressed.preGainQuarterDb = -12;
+    pressed.release = 90;
+    pressed.gainFall = 15;
+    const int16_t outputs[6] = {-100, -180, -250, -500, -700, -1100};
+    std::copy_n(outputs, 6, pressed.outputLevels);
+    pressed.lowestOutput = -1300;
+    const std::pair<VqeDrcParams, uint32_t> cases[] = {
+        {one_to_one(), 607403371}, {raised, 2068065624}, {pressed, 3693454065}};
+    for (const auto& [params, expected] : cases) {
+        Drc drc(params);
+        LevelCall call(1);
+        Crc32 checksum;
+        for (int frame = 0; frame < 640; ++frame) {
+            checksum.add(drc.apply(call.next(kFrame)));
+        }
+        EXPECT_EQ(checksum.value(), expected) << int{params.preGainQuarterDb};
+    }
 }
 
 TEST(Drc, EqualKneesKeepTheGain)

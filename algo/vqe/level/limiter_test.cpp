@@ -4,6 +4,8 @@
 
 #include <vector>
 
+#include "algo/vqe/level/level_call.h"
+
 namespace {
 
 constexpr int kFrame = 160;
@@ -18,19 +20,25 @@ struct Limiter {
 
     VqeLimiterState* state() { return reinterpret_cast<VqeLimiterState*>(memory.data()); }
 
+    std::vector<int16_t> apply(std::vector<int32_t> samples)
+    {
+        std::vector<int32_t> scratch(2 * kFrame);
+        std::vector<int16_t> result(kFrame);
+        int32_t* in = samples.data();
+        int16_t* out = result.data();
+        EXPECT_EQ(AudioVqeVoiceLimiterApply(state(), &in, &out, scratch.data()), 0);
+        return result;
+    }
+
     // The last sample of the second frame of a square wave.
     int settle(int32_t level)
     {
-        std::vector<int64_t> scratch(kFrame), in_memory(kFrame), out_memory(kFrame);
-        auto* in = reinterpret_cast<int32_t*>(in_memory.data());
-        auto* out = reinterpret_cast<int16_t*>(out_memory.data());
-        for (int frame = 0; frame < 2; ++frame) {
-            for (int i = 0; i < kFrame; ++i) {
-                in[i] = i % 2 == 0 ? level : -level;
-            }
-            EXPECT_EQ(AudioVqeVoiceLimiterApply(state(), &in, &out, reinterpret_cast<int32_t*>(scratch.data())), 0);
+        std::vector<int32_t> in(kFrame);
+        for (int i = 0; i < kFrame; ++i) {
+            in[i] = i % 2 == 0 ? level : -level;
         }
-        return -out[kFrame - 1];
+        apply(in);
+        return -apply(in).back();
     }
 
     std::vector<int64_t> memory = std::vector<int64_t>(32);
@@ -51,6 +59,23 @@ TEST(Limiter, BringsTheFrameToItsCeiling)
     };
     for (const auto& test : cases) {
         EXPECT_NEAR(Limiter(test.params).settle(test.in), test.out, 2) << "case " << &test - cases;
+    }
+}
+
+TEST(Limiter, KeepsItsBits)
+{
+    const std::pair<VqeLimiterParams, uint32_t> cases[] = {{{-2, 0, -40, 1, {}}, 2700367014},
+                                                           {{-6, 1, -60, 0, {}}, 3998116132}};
+    for (const auto& [params, expected] : cases) {
+        Limiter limiter(params);
+        LevelCall call(1);
+        Crc32 checksum;
+        for (int frame = 0; frame < 640; ++frame) {
+            for (const int32_t sample : limiter.apply(call.next(kFrame))) {
+                checksum.add(sample);
+            }
+        }
+        EXPECT_EQ(checksum.value(), expected) << int{params.ceilingHalfDb};
     }
 }
 
