@@ -46,6 +46,8 @@ TEST(FixVec, LargestValuesAndSums)
 
     const std::vector<int16_t> many(70000, 32767);
     EXPECT_EQ(AudioCommonSum16Vec(many.data(), 70000), kMax32);
+    EXPECT_EQ(AudioCommonSum16Vec(loudest, 2), -32763);
+    EXPECT_EQ(AudioCommonSum32Vec(x, 4), 25);
     // Each addition clamps, so the order counts.
     const int32_t peaks[] = {kMax32, kMax32, -5};
     EXPECT_EQ(TMNR_SumAmplitude(peaks, 3), kMax32 - 5);
@@ -59,6 +61,19 @@ TEST(FixVec, ElementByElement)
     EXPECT_EQ(std::vector<int32_t>(out, out + 3), (std::vector<int32_t>{0, -1, 0}));
     AudioCommonShr32Vec(x, 3, -40, x);
     EXPECT_EQ(std::vector<int32_t>(x, x + 3), (std::vector<int32_t>{kMax32, kMin32, 0}));
+
+    const int32_t wide[] = {70000, -70000, 5};
+    int16_t halves[] = {1, 2, 3};
+    AudioCommonExtractHVec(wide, halves, 2);
+    EXPECT_EQ(std::vector<int16_t>(halves, halves + 3), (std::vector<int16_t>{1, -2, 3}));
+    AudioCommonSaturate16Vec(wide, halves, 2);
+    EXPECT_EQ(std::vector<int16_t>(halves, halves + 3), (std::vector<int16_t>{32767, -32768, 3}));
+    out[2] = 77;
+    AudioCommonVecMul(out, wide, 3, 1, 2);
+    EXPECT_EQ(std::vector<int32_t>(out, out + 3), (std::vector<int32_t>{105000, -105000, 77}));
+    const int32_t others[] = {-80000, -60000, 6};
+    AudioCommonVecBiggerInt32(wide, others, 2, out);
+    EXPECT_EQ(std::vector<int32_t>(out, out + 3), (std::vector<int32_t>{70000, -60000, 77}));
 
     const int32_t old[] = {1000000, kMax32, -3};
     const int32_t now[] = {-77, kMin32, 3};

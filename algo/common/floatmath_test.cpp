@@ -152,8 +152,10 @@ TEST(Lanes, KnownValuesHaveTheirExactBits)
     // One, two and four lanes are the same function.
     const FloatX2 pair = {1.625f, 0.0f};
     EXPECT_EQ(bits(AudioVqeVoiceNeonRecpOne(1.625f)), 0x3F1D89D8u);
+    EXPECT_EQ(AudioVqeVoiceNeonRecpTwo(pair)[0], AudioVqeVoiceNeonRecpOne(1.625f));
     EXPECT_EQ(AudioVqeVoiceNeonRecpTwo(pair)[1], kInfinity);
     EXPECT_EQ(bits(AudioVqeVoiceNeonSqrtOne(2.0f)), 0x3FB504F2u);
+    EXPECT_EQ(AudioVqeVoiceNeonSqrtTwo(pair)[0], AudioVqeVoiceNeonSqrtOne(1.625f));
     EXPECT_EQ(AudioVqeVoiceNeonSqrtTwo(pair)[1], 0.0f);
     EXPECT_EQ(AudioVqeVoiceNeonSqrtRecpTwo(pair)[1], kInfinity);
 }
@@ -208,6 +210,11 @@ TEST(Lanes, EstimatesAndStepsAreThoseOfTheArmProcessor)
 TEST(Lanes, LogVecTakesFoursByPolynomialAndTheRestByTheLibrary)
 {
     std::vector<float> x = {0.001f, 1.0f, 0.0f, 12345.0f, 2.5f, 0.0f};
+    std::vector<float> longer(10, 1.0f);
+    std::copy(x.begin(), x.end(), longer.begin() + 4);
+    LogVec(longer.data(), longer.data(), 8);
+    EXPECT_NEAR(longer[4], std::log(0.001f), 2e-6);
+    EXPECT_EQ(longer[8], 2.5f);
     LogVec(x.data(), x.data(), 6);
     EXPECT_NEAR(x[0], std::log(0.001f), 2e-6);
     EXPECT_EQ(x[1], 0.0f);

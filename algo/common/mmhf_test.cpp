@@ -103,6 +103,13 @@ TEST(MmhfKernels, Transforms)
             ASSERT_NEAR(std::ldexp(exponent_form[i], -shift), samples[i], 4) << n << " " << i;
         }
         EXPECT_EQ(x[n], 0);
+        // A format of its own on the way there, its opposite on the way back.
+        x = samples;
+        x.resize(n + 2);
+        MMHF_Realfft(x.data(), n, 3);
+        EXPECT_NEAR(x[0], 8 * std::accumulate(samples.begin(), samples.end(), 0), 512);
+        MMHF_Realifft(x.data(), n, -3);
+        EXPECT_NEAR(x[7], samples[7], 4);
     }
     for (const int32_t n : {1024, 300}) {
         Words x = test_signal(n + 2);
@@ -137,6 +144,35 @@ TEST(MmhfLevels, FollowARisingVoice)
     EXPECT_EQ(s.long_term_q15, -2142374);
     EXPECT_EQ(s.lower_q15, -1238682);
     EXPECT_EQ(s.upper_q15, -983040);
+}
+
+// Every count and flag that the reducer may set, in all combinations.
+TEST(MmhfLevels, KeepTheirBits)
+{
+    uint32_t seed = 1;
+    const auto next = [&seed](uint32_t limit) {
+        seed = seed * 1664525 + 1013904223;
+        return static_cast<int16_t>((seed >> 16) % limit);
+    };
+    MmhfLevels s{};
+    Crc32 checksum;
+    for (int frame = 0; frame < 4000; ++frame) {
+        if (frame % 20 == 0) {
+            s.activity_count = next(3) == 0 ? 0 : next(40);
+            s.frame_count = next(3) == 0 ? 1 : next(40);
+            s.gate_count = next(2) == 0 ? 0 : next(14);
+            s.hold = next(4) == 0 ? next(3) : int16_t{0};
+            s.decisions[0] = next(8) == 0 ? 1 : 0;
+            s.tracker_switch = next(2);
+        }
+        s.mic_level_q8 = static_cast<int16_t>(-5000 - next(12000));
+        Zelvo_MMHF_CalcSpecDb(&s, Powers(int64_t{1} << next(32)).bins);
+        for (const int32_t value :
+             {s.floor_q15, s.long_term_q15, s.lower_q15, s.upper_q15, int32_t{s.quiet}, int32_t{s.quiet_count}}) {
+            checksum.add(value);
+        }
+    }
+    EXPECT_EQ(checksum.value(), 19042077u);
 }
 
 TEST(MmhfLevels, StartWithTheFirstFrameAndTheMicrophone)

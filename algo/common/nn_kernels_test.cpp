@@ -42,7 +42,7 @@ TEST(NetworkKernels, ProductsAddToTheirOutput)
 // Sizes with rests in every direction, strides wider than the rows.
 TEST(NetworkKernels, RecordFormHonoursItsStridesAndSumsInOneOrder)
 {
-    constexpr int32_t kRows = 3, kInner = 61, kOutputs = 15, kStride = 64;
+    constexpr int32_t kRows = 3, kInner = 61, kOutputs = 23, kStride = 64;
     const std::vector<float> a = signal(kRows * kStride, 1);
     const std::vector<float> b = signal(kOutputs * kStride, 5000);
     std::vector<float> c(kRows * kStride, 0.5f);
@@ -67,7 +67,7 @@ TEST(NetworkKernels, RecordFormHonoursItsStridesAndSumsInOneOrder)
         }
         EXPECT_EQ(c[i * kStride + kOutputs], 0.5f);
     }
-    EXPECT_EQ(checksum.value(), 0xD67B0863u);
+    EXPECT_EQ(checksum.value(), 0xCCB25DD0u);
 }
 
 TEST(NetworkKernels, Activations)

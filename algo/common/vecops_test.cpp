@@ -28,6 +28,13 @@ TEST(VectorOps, WriteExactlyTheirCount)
     AudioVqeVoiceCommonVecSetFloat(floats.data() + 4, -1, 0.0f);
     EXPECT_THAT(floats, ElementsAre(1.5f, 1.5f, 1.5f, 9, 9, 9));
 
+    int8_t bytes[] = {1, 1, 1};
+    AudioVqeVoiceCommonVecSetInt8(bytes, 2, -5);
+    EXPECT_THAT(bytes, ElementsAre(-5, -5, 1));
+    int16_t shorts[] = {1, 1, 1};
+    AudioVqeVoiceCommonVecSetInt16(shorts, 2, -300);
+    EXPECT_THAT(shorts, ElementsAre(-300, -300, 1));
+
     int32_t words[2] = {-1, -1};
     AudioAecVecSetInt8(words, 5, 0x102);  // only the low byte counts
     EXPECT_EQ(words[0], 0x02020202);
@@ -49,15 +56,26 @@ TEST(VectorOps, CopiesMayOverlap)
     EXPECT_THAT(history, ElementsAre(2, 2, 3, 4, 5, 6));
 }
 
+// Converts all of `in` but its last element; what lies behind stays as it was.
+template <typename From, typename To, typename Count>
+std::vector<To> convert(void (*function)(const From*, Count, To*), const std::vector<From>& in)
+{
+    std::vector<To> out(in.size(), To{77});
+    function(in.data(), static_cast<Count>(in.size() - 1), out.data());
+    return out;
+}
+
 TEST(VectorOps, ConversionsCutAndClamp)
 {
-    const float floats[] = {40000.7f, -1.9f, -40000.0f, 0.99f, -32768.9f};
-    int16_t shorts[5];
-    AudioVqeVoiceCommonVecCopyFloattoInt16(floats, 5, shorts);
-    EXPECT_THAT(shorts, ElementsAre(32767, -1, -32768, 0, -32768));
-    const int32_t words[] = {70000, -70000, 5};
-    AudioVqeVoiceCommonVecCopyInt32toInt16(words, 3, shorts);
-    EXPECT_THAT(std::vector<int16_t>(shorts, shorts + 3), ElementsAre(32767, -32768, 5));
+    EXPECT_THAT(convert(AudioVqeVoiceCommonVecCopyFloattoInt16, {40000.7f, -1.9f, -40000.0f, 0.99f, -32768.9f, 1.0f}),
+                ElementsAre(32767, -1, -32768, 0, -32768, 77));
+    EXPECT_THAT(convert(AudioVqeVoiceCommonVecCopyInt32toInt16, {70000, -70000, 5, 6}),
+                ElementsAre(32767, -32768, 5, 77));
+    EXPECT_THAT(convert(AudioVqeVoiceCommonVecCopyInt16toFloat, {-32768, 3, 4}), ElementsAre(-32768, 3, 77));
+    EXPECT_THAT(convert(AudioVqeVoiceCommonVecCopyInt32toFloat, {-70000, 3, 4}), ElementsAre(-70000, 3, 77));
+    EXPECT_THAT(convert(AudioVqeVoiceCommonVecCopyInt8toInt8, {-128, 3, 4}), ElementsAre(-128, 3, 77));
+    EXPECT_THAT(convert(AudioVqeVoiceCommonVecCopyInt16toInt16, {-300, 3, 4}), ElementsAre(-300, 3, 77));
+    EXPECT_THAT(convert(AudioVqeVoiceCommonVecCopyInt32toInt32, {-70000, 3, 4}), ElementsAre(-70000, 3, 77));
 
     // More elements than a 16-bit index reaches.
     const std::vector<int32_t> many(40000, -3);
