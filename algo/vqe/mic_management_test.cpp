@@ -38,8 +38,12 @@ TEST(MicPeriodicity, FindsTheLagOfAPeriodicVoice)
     std::transform(onset.begin(), onset.begin() + 256, onset.begin(), [](int16_t x) { return x / 4; });
     EXPECT_NEAR(AudioVqeMcCalcCxx(onset.data(), 256, 0, &lag, 200, 1, work), 25000, 5000);
     EXPECT_EQ(lag, 45);
+    const std::vector<int16_t> voice = square_wave(90);
+    std::copy_n(voice.begin(), 256, onset.begin());
     std::fill_n(onset.begin() + 256, 256, int16_t{0});
-    EXPECT_EQ(AudioVqeMcCalcCxx(onset.data(), 256, 0, &lag, 1 << 30, 0, work), 0) << "one half is too quiet";
+    EXPECT_GT(AudioVqeMcCalcCxx(onset.data(), 256, 0, &lag, 200, 0, work), 0);
+    constexpr int32_t kAlmostAll = 2 * 120 * 125 * 125;
+    EXPECT_EQ(AudioVqeMcCalcCxx(onset.data(), 256, 0, &lag, kAlmostAll, 0, work), 0) << "the later part is too quiet";
 }
 
 constexpr int kFft = 1024;
@@ -155,6 +159,7 @@ TEST(MicManagement, EachPairHasItsThreshold)
         std::vector<Level> levels;
         int blocked, disabled;
         uint32_t map = 0x76543210;
+        uint8_t margin = 0;  // of the lowest band, in steps of 2 dB
     } cases[] = {
         {{k15, kLoud}, 0, 0},
         {{k25, kLoud}, 1, 1},
@@ -171,6 +176,10 @@ TEST(MicManagement, EachPairHasItsThreshold)
         {{kLoud, kLoud, kLoud, k15}, 8, 0},
         {{kLoud, kLoud, k35, kLoud}, 0, 0},  // nobody watches it
         {{kLoud, kLoud, kLoud, k25}, 8, 8},
+        // Wind over the second microphone: its lowest band is 6 dB louder than the others.
+        {{{-70, -70}, {-30, -30}}, 0, 0, 0x10, 15},
+        {{{-70, -70}, {-30, -30}}, 1, 1, 0x10, 25},
+        {{{-70, -70}, {-36.5, -36.5}}, 1, 1, 0x10, 15},
     };
     for (const auto& test : cases) {
         const auto mics = static_cast<int>(test.levels.size());
@@ -178,6 +187,7 @@ TEST(MicManagement, EachPairHasItsThreshold)
         AudioVqeMcParams params = watchful();
         params.blockedDeltaDb[1] = 20;
         params.blockedDeltaDb[2] = 30;
+        params.lowBandMargin = test.margin;
         ASSERT_EQ(AudioVqeMcSetParams(watch.state(), &params, 0), 0);
         const std::vector<int16_t> tone = square_wave(64);
         std::copy_n(tone.begin(), 256, watch.voice.begin());

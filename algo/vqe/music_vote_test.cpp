@@ -39,6 +39,21 @@ TEST(MusicDecision, WeighsTheLastNinePeriods)
     }
 }
 
+TEST(MusicVote, KeepsItsOpinionBetweenTheThresholds)
+{
+    MusicVotes votes{};
+    const struct {
+        int mode;
+        float probability;
+        int flag;
+    } periods[] = {{0, 0.69f, 0}, {0, 0.7f, 1},  {0, 0.5f, 1},  {0, 0.49f, 0},
+                   {1, 0.84f, 0}, {1, 0.85f, 1}, {1, 0.75f, 1}, {1, 0.74f, 0}};
+    for (const auto& period : periods) {
+        vote_for_music(votes, period.probability, period.mode);
+        EXPECT_EQ(votes.flags[8], period.flag) << period.probability;
+    }
+}
+
 TEST(MusicVote, HoldsMusicThroughAShortPause)
 {
     MusicVotes votes{};

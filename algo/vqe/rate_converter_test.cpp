@@ -58,6 +58,19 @@ TEST(RateConverter, PassesSpeechAndStopsWhatWouldFold)
     EXPECT_LT(rms(convert<VqeIsrcDownState>(tone(15000, 48000, 4800), kIsrc48To16), 300), level * 2e-4);
 }
 
+TEST(RateConverter, HalvesAndDoublesToo)
+{
+    const std::vector<int16_t> wide = tone(1000, 16000, 400);
+    const std::vector<int16_t> narrow = tone(1000, 8000, 200);
+    std::vector<int16_t> halved(80), doubled(160);
+    Zelvo_ISRC_HalfSample(wide.data() + 100, halved.data());
+    Zelvo_ISRC_DoubleSample(narrow.data() + 50, doubled.data());
+    for (int i = 0; i < 160; ++i) {
+        ASSERT_NEAR(halved[i / 2], narrow[50 + i / 2], 5) << i;
+        ASSERT_NEAR(doubled[i], wide[100 + i], 5) << i;
+    }
+}
+
 TEST(RateConverter, KeepsConstantsAndHoldsFullScale)
 {
     const std::vector<int16_t> constant(1440, 1000);

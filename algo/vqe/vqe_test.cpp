@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <functional>
 #include <numbers>
@@ -342,6 +343,7 @@ TEST(VqeFixedPath, ConvertsFullBandFramesAroundTheChain)
         up.context.algoRate = rate;
         VqeSysConfig config{};
         ASSERT_EQ(AudioVqeVoiceGetSysConfig(&blob.params, &config, &up.context), 0);
+        EXPECT_EQ(std::vector<int>(config.channels, config.channels + 5), (std::vector<int>{2, 1, 1, 1, 1}));
         EXPECT_EQ(config.msPerFrame, 10);
         EXPECT_EQ(config.rate, rate);
         ASSERT_EQ(up.init_up(blob), 0);
@@ -391,9 +393,17 @@ TEST(VqeMonitor, ReportsLevelsOfTheFloatChains)
     stats.agcLevel[0] = -100;
     AudioVqeVoiceGetStatLog(&context, log, &stats, 16);
     EXPECT_EQ(log[0], 0);
+    stats.dlOutRms = -2;
+    std::copy_n(std::to_array<int16_t>({-3, -4, -5}).data(), 3, stats.micRms);
+    stats.refRms[0] = -6;
+    stats.mcStatus[1] = 1;
+    stats.outRms[0] = -7;
     int32_t levels[8];
     ASSERT_EQ(AudioVqeVoiceGetBsdEchoDet(&context, levels, &stats, 8), 0);
-    EXPECT_EQ(levels[0], -1015808);
+    const int expected_db[] = {-31, -2, -3, -4, -5, -6, 1, -7};
+    for (int i = 0; i < 8; ++i) {
+        EXPECT_EQ(levels[i], expected_db[i] * 32768) << i;
+    }
 }
 
 }  // namespace

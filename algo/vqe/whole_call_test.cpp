@@ -19,19 +19,24 @@ uint32_t run_call(const Blob& blob, bool up)
 {
     const ParamBlob fields = read_param_blob(&blob.params);
     const auto frame = static_cast<size_t>(fields.uplinkRate / 1000 * fields.frameMs);
+    const int inputs = up ? fields.refInputs + fields.micInputs : 1;
+    const int outputs = up ? fields.outputs : 1 + fields.stereo;
     Direction direction = up ? Direction::uplink() : Direction::downlink();
     EXPECT_EQ(up ? direction.init_up(blob) : direction.init_down(blob), 0);
-    for (const int slot : {0, 1, kVqeOutputSlot}) {
+    std::vector<Talker> talkers;
+    for (int slot = 0; slot < 12; ++slot) {
         direction.frame(slot, frame);
+        talkers.emplace_back(slot + 1);
     }
-    Talker far(1);
-    Talker near(2);
     uint32_t sum = 2166136261;
     for (int i = 0; i < 200; ++i) {
-        far.speak(direction.frames[0], fields.uplinkRate);
-        near.speak(direction.frames[1], fields.uplinkRate);
+        for (int slot = 0; slot < inputs; ++slot) {
+            talkers[slot].speak(direction.frames[slot], fields.uplinkRate);
+        }
         EXPECT_EQ(up ? direction.apply_up() : direction.apply_down(), 0);
-        sum = checksum(sum, direction.frames[kVqeOutputSlot]);
+        for (int output = 0; output < outputs; ++output) {
+            sum = checksum(sum, direction.frames[kVqeOutputSlot + output]);
+        }
     }
     return sum;
 }
@@ -39,6 +44,12 @@ uint32_t run_call(const Blob& blob, bool up)
 TEST(WholeCall, GivesTheSameBitsEverywhere)
 {
     constexpr uint16_t kLevels = kUpDpga | kUpEq | kUpAgc | kUpDrc | kUpLimiter;
+    // Two microphones, changed over, and two loudspeakers that are not set alike.
+    const auto two_of_each = [](int32_t rate) {
+        Blob blob = shaping_blob(rate).set(0, uint16_t{kLevels | kUpMicManagement}).set(6, uint16_t{1});
+        blob.set<uint8_t>(8, 2).set<uint8_t>(9, 2).set<uint8_t>(13, 2);
+        return blob.set<uint8_t>(32, 1).set<uint32_t>(40, 0x01).set<int8_t>(808 + 32 + 7, -9);
+    };
     const struct {
         const char* name;
         Blob blob;
@@ -50,6 +61,8 @@ TEST(WholeCall, GivesTheSameBitsEverywhere)
         {"plain, 48 kHz", plain_blob(48000), 2800463771, 729963272},
         {"levels, 16 kHz", shaping_blob().set(0, kLevels), 2284533510, 2845183705},
         {"levels, 48 kHz", shaping_blob(48000).set(0, kLevels), 2177194898, 1795339645},
+        {"two of each, 16 kHz", two_of_each(16000), 678839390, 3828325848},
+        {"two of each, 48 kHz", two_of_each(48000), 742796754, 4006227832},
     };
     for (const auto& call : calls) {
         EXPECT_EQ(run_call(call.blob, true), call.up) << call.name;

@@ -141,7 +141,7 @@ TEST_F(Chains, CarModeCancelsEchoBeforeTheSpectra)
     wide.dpga = {0, 1, 32768, 32768, 32768, 7};
     fake.results["car echo canceller"] = -3;  // what the pre-gain's success hides
     Uplink raised(wide);
-    EXPECT_EQ(raised.run(8).back(), "noise reducer: mic0+1 mic1+1 / mic0 mic1, set 0");
+    EXPECT_EQ(raised.run(8).back(), "noise reducer: mic0+1 mic1+1 / mic0 mic1, set 0, three bands");
     EXPECT_EQ(raised.result, 0);
 }
 

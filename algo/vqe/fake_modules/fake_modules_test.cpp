@@ -298,7 +298,8 @@ int32_t AudioVoicePmwfApply(PmwfState*, const void*, VqeFreqData* data, uint16_t
     }
     const bool uplink = data->entries[kSetB][0] != nullptr;
     const std::string heard =
-        text(hear(data->entries, mics), uplink ? text(" / ", hear(data->entries + kSetB, mics)) : "", ", set ", set);
+        text(hear(data->entries, mics), uplink ? text(" / ", hear(data->entries + kSetB, mics)) : "", ", set ", set,
+             data->bandMode == 1 ? ", three bands" : "");
     halve_set_a(data, mics);
     return answer("noise reducer", heard);
 }

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "algo/common/test_tools.h"
+
 namespace {
 
 TEST(DrcMath, DividesToAGivenFormat)
@@ -43,6 +45,19 @@ TEST(DrcMath, LogarithmIsExactForPowersOfTwo)
     EXPECT_EQ(AudioVqeDrcLog2(2147483647), 1015806);
     EXPECT_EQ(AudioVqeDrcLog2(0), 0);
     EXPECT_EQ(AudioVqeDrcLog2(-5), 0);
+}
+
+TEST(DrcMath, KeepsItsBits)
+{
+    Crc32 quotients, powers, logarithms;
+    for (uint32_t i = 0; i < 20000; ++i) {
+        quotients.add(AudioVqeVoiceDrcLDivideQ2(spread32(i), spread32(i * 5 + 11) | 1, 15));
+        powers.add(AudioVqeVoiceDrcLExp10i(static_cast<int32_t>(i * 8)));
+        logarithms.add(AudioVqeDrcLog2(spread32(i)));
+    }
+    EXPECT_EQ(quotients.value(), 3162681774u);
+    EXPECT_EQ(powers.value(), 359971148u);
+    EXPECT_EQ(logarithms.value(), 765430750u);
 }
 
 }  // namespace
