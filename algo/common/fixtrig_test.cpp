@@ -78,13 +78,17 @@ TEST(FixTrig, AnglesOfVectors)
     }
 }
 
-// y[n] = x[n] + y[n-1] / 2, one section for each kind of state.
+// y[n] = x[n] / 2 + x[n-1] / 4 - x[n-2] / 8 + y[n-1] / 2 - y[n-2] / 4, once for each
+// kind of state.
 TEST(FixFilter, EveryModeRunsTheSameRecursion)
 {
     const AudioCommonFilterFormat formats[] = {{28, 28, 26, 26, 0}, {28, 27, 26, 26, 1}, {28, 28, 26, 26, 2}};
     for (const AudioCommonFilterFormat& format : formats) {
-        const int32_t b[] = {1 << format.bQ, 0, 0};
-        const int32_t a[] = {12345, -(1 << (format.aQ - 1)), 0};
+        const int32_t one_b = 1 << format.bQ;
+        const int32_t one_a = 1 << format.aQ;
+        const int32_t b[] = {one_b / 2, one_b / 4, -one_b / 8};
+        const int32_t a[] = {12345, -one_a / 2, one_a / 4};
+        const int expected[] = {8, 8, 0, -2, -1};  // sixteenths
         std::vector<int32_t> x(7, 0);
         x[0] = 1 << 20;
         int64_t state[2] = {};
@@ -92,9 +96,9 @@ TEST(FixFilter, EveryModeRunsTheSameRecursion)
         std::vector<int32_t> y(7);
         AudioCommonFilter(b, a, x.data(), y.data(), state, 2, &format, 5, 3);
         AudioCommonFilter(b, a, x.data() + 3, x.data() + 3, state, 2, &format, 5, 4);
-        for (int i = 0; i < 7; ++i) {
-            EXPECT_EQ(i < 3 ? y[static_cast<size_t>(i)] : x[static_cast<size_t>(i)], (1 << 20) >> i)
-                << "mode " << format.mode;
+        std::copy(x.begin() + 3, x.end(), y.begin() + 3);
+        for (size_t i = 0; i < 5; ++i) {
+            EXPECT_EQ(y[i], expected[i] * (1 << 16)) << "mode " << format.mode;
         }
     }
 }

@@ -119,15 +119,15 @@ TEST(NetworkKernels, TransposedConvolutionSkipsWhatFallsOutside)
     geometry.kernel_rows = 2;
     geometry.kernel_cols = 3;
     float column[] = {1, 2, 3, 4, 5, 6};
-    float out[6] = {};
+    float out[9] = {};  // one row more than there is
     float* cursor = column;
     AudioVqeVoiceCol2imInnerLoop(&cursor, &geometry, out, 0, 0);
     EXPECT_EQ(cursor, column + 6);
-    EXPECT_THAT(out, ElementsAre(2, 3, 0, 5, 6, 0));
+    EXPECT_THAT(out, ElementsAre(2, 3, 0, 5, 6, 0, 0, 0, 0));
     cursor = column;
     AudioVqeVoiceCol2imInnerLoop(&cursor, &geometry, out, 1, 1);  // the second kernel row lies below
     EXPECT_EQ(cursor, column + 6);
-    EXPECT_THAT(out, ElementsAre(2, 3, 0, 5, 7, 2));
+    EXPECT_THAT(out, ElementsAre(2, 3, 0, 5, 7, 2, 0, 0, 0));
 }
 
 TEST(NetworkKernels, QuantisedProduct)

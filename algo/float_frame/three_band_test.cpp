@@ -72,6 +72,19 @@ TEST(ThreeBand, ConstantStaysInTheLowestBand)
     EXPECT_NEAR(out[400], 0.000061, 1e-6);
 }
 
+TEST(ThreeBand, SparseFilterLooksBackIntoTheFrameBefore)
+{
+    const float taps[] = {1, 2, 3, 4};
+    float history[16] = {};
+    std::vector<float> in(16), out(16);
+    in[14] = 1;
+    AudioVqeVoiceSparseFIRFilter(in.data(), out.data(), taps, 4, 4, 3, history, 0, 16);
+    EXPECT_EQ(out, std::vector<float>(16));
+    in[14] = 0;
+    AudioVqeVoiceSparseFIRFilter(in.data(), out.data(), taps, 4, 4, 3, history, 0, 16);
+    EXPECT_EQ(out, (std::vector<float>{0, 1, 0, 0, 0, 2, 0, 0, 0, 3, 0, 0, 0, 4, 0, 0}));
+}
+
 TEST(ThreeBand, FramesJoinWithoutASeam)
 {
     std::vector<float> in(768), whole(768), halves(768), out(768), joined(768);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <string>
 #include <vector>
@@ -210,7 +211,7 @@ TEST(MicManagement, TellsTheSameOnEveryProcessor)
         int mics;
         uint8_t adaptive, force, margin, options;
         uint32_t checksum;
-    } calls[] = {{2, 0, 0, 0, 0, 2507714079}, {3, 1, 0, 5, 0x10, 1888011531}, {4, 1, 1, 3, 0, 811619678}};
+    } calls[] = {{2, 0, 0, 0, 0, 3471904221}, {3, 1, 0, 5, 0x10, 30423723}, {4, 1, 1, 3, 0, 1244544203}};
     for (const auto& call : calls) {
         Watch watch(call.mics);
         AudioVqeMcParams params = watchful();
@@ -218,6 +219,8 @@ TEST(MicManagement, TellsTheSameOnEveryProcessor)
         params.slopeA = 20;
         params.slopeB = -30;
         params.force = call.force;
+        params.blockedDeltaDb[1] = 12;
+        params.blockedDeltaDb[2] = 15;
         params.lowBandMargin = call.margin;
         params.options[1] = call.options;
         ASSERT_EQ(AudioVqeMcSetParams(watch.state(), &params, 0), 0);
@@ -232,7 +235,7 @@ TEST(MicManagement, TellsTheSameOnEveryProcessor)
             std::copy_n(tone.begin(), 256, watch.voice.begin());
             std::fill(watch.far.begin(), watch.far.end(), next(4) == 0 ? 1000.0f : 1.0f);
             for (int mic = 0; mic < call.mics; ++mic) {
-                const float level = next(3) == 0 ? 30.0f : 20000.0f;
+                const float level = std::to_array({3000.0f, 3000.0f, 3000.0f, 600.0f, 420.0f, 200.0f, 30.0f})[next(7)];
                 for (float& value : watch.spectra[mic]) {
                     value = level * static_cast<float>(next(64)) / 64;
                 }
@@ -287,6 +290,7 @@ TEST(MicSwitches, NeedSeveralFramesEachWay)
     };
     state.periodicities[0] = state.periodicities[1] = 1;
     EXPECT_EQ(quiet(12, -40, -34), "----------ss");
+    EXPECT_EQ(quiet(9, -40, -36), "sssssssss") << "not loud enough for a switch, too loud against it";
     EXPECT_EQ(quiet(9, -40, -42), "sssssss--");
 }
 

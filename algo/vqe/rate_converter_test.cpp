@@ -58,6 +58,24 @@ TEST(RateConverter, PassesSpeechAndStopsWhatWouldFold)
     EXPECT_LT(rms(convert<VqeIsrcDownState>(tone(15000, 48000, 4800), kIsrc48To16), 300), level * 2e-4);
 }
 
+// A full-scale impulse shows the filters' taps, 65536 of them to one.
+TEST(RateConverter, FiltersHaveTheirTaps)
+{
+    const int32_t by_3[] = {676758579, 571384642, 313312811, 38812646, -124395365, -132227131, -38044891};
+    const int32_t by_2[] = {1015140646, 680762839, 58219141, -219502249, -57067488};
+    std::vector<int16_t> out(160);
+    for (int distance = 0; distance < 7; ++distance) {
+        std::vector<int16_t> impulse(1000);
+        impulse[400 + distance] = 32767;
+        Zelvo_ISRC_DownReSampleBy3(impulse.data() + 400, out.data());
+        EXPECT_NEAR(out[0], by_3[distance] / 65536.0, 1);
+        Zelvo_ISRC_HalfSample(impulse.data() + 400, out.data());
+        if (distance < 5) {
+            EXPECT_NEAR(out[0], by_2[distance] / 65536.0, 1);
+        }
+    }
+}
+
 TEST(RateConverter, HalvesAndDoublesToo)
 {
     const std::vector<int16_t> wide = tone(1000, 16000, 400);

@@ -130,6 +130,13 @@ TEST(VqeSetParam, KeepsToTheChannelsThatInitPrepared)
     const Blob plain = plain_blob();
     EXPECT_EQ(AudioVqeVoiceUpSetUpParam(up.handle.data(), &plain.params, &up.bin, nullptr), -4);
 
+    // The car's canceller takes long frames only, and no more than four inputs.
+    for (const auto& [frame_ms, inputs, result] : {std::tuple{16, 4, 0}, {16, 5, -35}, {10, 4, -35}}) {
+        const Blob blob = plain_blob(16000, frame_ms).set<uint8_t>(8, static_cast<uint8_t>(inputs));
+        ASSERT_EQ(up.init_up(blob), 0);
+        EXPECT_EQ(up.set_up(Blob(blob).set<uint8_t>(28, 1)), result) << frame_ms << " ms, " << inputs;
+    }
+
     Direction down = Direction::downlink();
     ASSERT_EQ(down.init_down(plain_blob()), 0);
     EXPECT_EQ(down.set_down(plain_blob().set<uint16_t>(6, 1)), -76) << "no second channel was prepared";

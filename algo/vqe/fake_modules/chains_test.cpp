@@ -219,6 +219,7 @@ TEST_F(Chains, FailuresTellTheirModule)
         {"music detection", kEverything, 0, -851},
         {"neural gains", kEverything, 0, 0},
         {"car echo canceller", kEverything, 1, -201},
+        {"car echo canceller", kEverything | kUpMicManagement, 1, 0},  // forgotten when the next module succeeds
         {"residual echo", kEverything, 1, -1501},
         {"set echo canceller", kEverything, 0, -201},
         {"set dereverberation", kEverything, 0, -701},
@@ -233,7 +234,7 @@ TEST_F(Chains, FailuresTellTheirModule)
     for (const auto& test : cases) {
         fake = {};
         fake.results[test.call] = -1;
-        ParamBlob blob = two_microphones(test.enable);
+        ParamBlob blob = two_microphones(test.enable, shaping_blob());
         blob.carMode = static_cast<uint8_t>(test.car_mode);
         Uplink uplink(blob);
         if (uplink.result == 0) {
@@ -241,6 +242,9 @@ TEST_F(Chains, FailuresTellTheirModule)
         }
         EXPECT_EQ(uplink.result, test.result) << test.call;
     }
+    ParamBlob no_level = two_microphones(kEverything);
+    no_level.comfortNoise.levelFactor = 0;
+    EXPECT_EQ(Uplink(no_level).result, -315);
 }
 
 TEST_F(Chains, DownlinkVotesForMusicEvery31Frames)

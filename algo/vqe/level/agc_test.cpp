@@ -160,19 +160,25 @@ TEST(Agc, KeepsItsBits)
 TEST(Agc, ChecksParametersBeforeItStoresThem)
 {
     Agc agc;
-    const auto result = [&agc](auto change) {
+    const struct {
+        int byte, value, result;
+    } cases[] = {{0, 121, -33}, {0, -121, -33}, {1, -19, -34}, {2, 241, -35}, {3, -121, -36}, {3, 1, -36},
+                 {4, 0, -37},   {4, 11, -37},   {6, -81, -38}, {6, 1, -38},   {8, 2, -40},    {9, -1, -41},
+                 {12, 1, -42},  {13, 1, -43},   {14, 3, -44},  {15, 17, -45}, {16, 49, -46},  {17, -1, -47},
+                 {20, -1, -49}, {21, -1, -50},  {22, 2, -51},  {0, 120, 0},   {2, 240, 0},    {3, -120, 0},
+                 {15, 16, 0},   {16, 48, 0},    {20, 0, 0},    {21, 0, 0}};
+    for (const auto& test : cases) {
         agc.params = gentle();
-        change(agc.params);
-        return AudioVqeAgcSetParams(agc.state(), &agc.params, 0);
-    };
-    EXPECT_EQ(result([](VqeAgcParams& p) { p.targetQuarterDb = 121; }), -33);
-    EXPECT_EQ(result([](VqeAgcParams& p) { p.gainStepCentiDb = 11; }), -37);
-    EXPECT_EQ(result([](VqeAgcParams& p) { p.ignorePeak = 2; }), -51);
+        reinterpret_cast<uint8_t*>(&agc.params)[test.byte] = static_cast<uint8_t>(test.value);
+        EXPECT_EQ(AudioVqeAgcSetParams(agc.state(), &agc.params, 0), test.result) << test.byte << ": " << test.value;
+    }
+    agc.params = gentle();
+    EXPECT_EQ(AudioVqeAgcSetParams(agc.state(), &agc.params, 0), 0);
     agc.params = {};
     EXPECT_EQ(AudioVqeAgcSetParams(agc.state(), &agc.params, 0), -34);
     EXPECT_EQ(agc.channel().targetDb, -6);
     agc.state()->channelCount = 9;
-    EXPECT_EQ(result([](VqeAgcParams&) {}), -52);
+    EXPECT_EQ(AudioVqeAgcSetParams(agc.state(), &agc.params, 0), -52);
 }
 
 }  // namespace

@@ -65,6 +65,32 @@ TEST(ComfortNoise, NeverLeavesMoreThanThereWas)
     EXPECT_EQ(noise.apply(1.0f, 3.0f, 1, 0)[100], 1.0f);
 }
 
+TEST(ComfortNoise, EachChannelAndBandIsHeldAtItsOwnLevel)
+{
+    std::vector<std::vector<float>> processed, before;
+    std::vector<VqeFmpState> states(6);
+    std::vector<VqeFmpState*> list;
+    VqeFreqData data{};
+    data.bandMode = 1;
+    for (int i = 0; i < 6; ++i) {
+        const VqeFmpParams params = {0, 1, 0, {}};
+        AudioVqeFmpInit(&states[i], 48000, 1, kFft);
+        AudioVqeFmpSetParams(&states[i], &params);
+        list.push_back(&states[i]);
+        processed.emplace_back(kFft + 2, 100.0f);
+        before.emplace_back(kFft + 2, static_cast<float>(i + 1));
+    }
+    for (int i = 0; i < 6; ++i) {
+        data.entries[kSetA + i / 3][i % 3] = processed[i].data();
+        data.entries[kSetB + i / 3][i % 3] = before[i].data();
+    }
+    ASSERT_EQ(AudioVqeVoiceFmpApply(list.data(), &data, 2, 1, 1, nullptr, nullptr, 0, 1), 0);
+    for (int i = 0; i < 6; ++i) {
+        EXPECT_NEAR(processed[i][200], i + 1, 1e-3);
+        EXPECT_EQ(states[i].frameCounter, 1);
+    }
+}
+
 // Speech and noise in turns, of which a noise reducer took some bins.
 TEST(ComfortNoise, KeepsItsBits)
 {

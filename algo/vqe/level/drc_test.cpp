@@ -123,6 +123,8 @@ TEST(Drc, ChecksItsParametersInOrder)
     };
     EXPECT_EQ(result([](VqeDrcParams& p) { p.preGainQuarterDb = -41; }), -16);
     EXPECT_EQ(result([](VqeDrcParams& p) { p.gainRise = 9; }), -20);
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.outputLevels[0] = p.inputKnees[0] = 1; }), -21);
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.inputKnees[0] = 1; }), -22);
     EXPECT_EQ(result([](VqeDrcParams& p) { p.outputLevels[1] = 1; }), -21);
     EXPECT_EQ(result([](VqeDrcParams& p) { p.inputKnees[5] = -600; }), -22);
     EXPECT_EQ(result([](VqeDrcParams& p) { p.lowestInput = 1; }), -23);
