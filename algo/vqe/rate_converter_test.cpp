@@ -65,7 +65,7 @@ TEST(RateConverter, FiltersHaveTheirTaps)
     const int32_t by_2[] = {1015140646, 680762839, 58219141, -219502249, -57067488};
     std::vector<int16_t> out(160);
     for (int distance = 0; distance < 7; ++distance) {
-        std::vector<int16_t> impulse(1000);
+        std::vector<int16_t> impulse(1100);
         impulse[400 + distance] = 32767;
         Zelvo_ISRC_DownReSampleBy3(impulse.data() + 400, out.data());
         EXPECT_NEAR(out[0], by_3[distance] / 65536.0, 1);
