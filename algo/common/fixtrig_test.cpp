@@ -94,9 +94,9 @@ TEST(FixFilter, EveryModeRunsTheSameRecursion)
         int64_t state[2] = {};
         // Two calls, the second in place: the state carries over.
         std::vector<int32_t> y(7);
-        AudioCommonFilter(b, a, x.data(), y.data(), state, 2, &format, 5, 3);
-        AudioCommonFilter(b, a, x.data() + 3, x.data() + 3, state, 2, &format, 5, 4);
-        std::copy(x.begin() + 3, x.end(), y.begin() + 3);
+        AudioCommonFilter(b, a, x.data(), y.data(), state, 2, &format, 5, 2);
+        AudioCommonFilter(b, a, x.data() + 2, x.data() + 2, state, 2, &format, 5, 5);
+        std::copy(x.begin() + 2, x.end(), y.begin() + 2);
         for (size_t i = 0; i < 5; ++i) {
             EXPECT_EQ(y[i], expected[i] * (1 << 16)) << "mode " << format.mode;
         }

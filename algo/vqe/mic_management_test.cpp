@@ -313,17 +313,16 @@ TEST(MicSwitches, LevelDifferenceIsLearntBeforeItCounts)
 TEST(MicManagement, ChecksItsParameters)
 {
     Watch watch(2);
-    const auto result = [&watch](auto change) {
+    const struct {
+        int byte, value, result;
+    } cases[] = {{1, 51, -9},   {2, 0x0A, -8},  {2, 0x02, 0},   {3, 0x1E, -8}, {8, 19, -5},   {8, 251, -5},
+                 {9, 0, -3},    {9, 61, -3},    {10, -61, -4},  {10, -19, -4}, {11, -86, -6}, {11, -44, -6},
+                 {12, 251, -5}, {13, -91, -10}, {13, -49, -10}, {14, 61, -11}, {15, 0, -12},  {16, 61, -13}};
+    for (const auto& test : cases) {
         AudioVqeMcParams params = watchful();
-        change(params);
-        return AudioVqeMcSetParams(watch.state(), &params, 0);
-    };
-    EXPECT_EQ(result([](AudioVqeMcParams& p) { p.disabledHold = 19; }), -5);
-    EXPECT_EQ(result([](AudioVqeMcParams& p) { p.disabledLoudDb = -61; }), -4);
-    EXPECT_EQ(result([](AudioVqeMcParams& p) { p.blockedDeltaDb[2] = 0; }), -13);
-    EXPECT_EQ(result([](AudioVqeMcParams& p) { p.quietSwitch = 0x0A; }), -8);
-    EXPECT_EQ(result([](AudioVqeMcParams& p) { p.echoSwitch = 0x1E; }), -8);
-    EXPECT_EQ(result([](AudioVqeMcParams& p) { p.quietSwitch = 0x02; }), 0);
+        reinterpret_cast<uint8_t*>(&params)[test.byte] = static_cast<uint8_t>(test.value);
+        EXPECT_EQ(AudioVqeMcSetParams(watch.state(), &params, 0), test.result) << test.byte << ": " << test.value;
+    }
 }
 
 }  // namespace

@@ -186,6 +186,7 @@ TEST_P(VqeFormats, BothDirectionsGiveTheSoundBack)
     down.frame(0, frame);
     down.frame(10, frame);
     EXPECT_LE(largest_difference(input, run(down, input, 0, frame, false), format.delay), format.tolerance);
+    EXPECT_EQ(down.stats.dlInRms, up.stats.micRms[0]);
     EXPECT_NEAR(down.stats.dlOutRms, down.stats.dlInRms, 1);
 }
 

@@ -282,6 +282,8 @@ TEST_F(Chains, FixedPointChainGetsItsFramesAt16kHz)
         EXPECT_THAT(uplink.run(8), ElementsAre("up: mic0 mic1 against ref0, 10"));
         EXPECT_EQ(uplink.direction.stats.micBlocked, 2);
         EXPECT_EQ(uplink.direction.stats.micDisabled, 4);
+        EXPECT_EQ(uplink.direction.stats.refRms[0], -16);
+        EXPECT_EQ(uplink.direction.stats.micRms[1], -16);
         EXPECT_THAT(uplink.run(8, &Direction::apply_down), ElementsAre("down: ref0, 257"));
 
         // The chain's own memory, in the handle and in the scratch, is never used for a frame.

@@ -39,16 +39,16 @@ struct Drc {
     }
 
     // The amplitude of a square wave after it has settled.
-    int settle(int32_t level)
+    int settle(int32_t level, int frames = 300)
     {
         std::vector<int32_t> in(kFrame), out;
         for (int i = 0; i < kFrame; ++i) {
             in[i] = i % 2 == 0 ? level : -level;
         }
-        for (int i = 0; i < 300; ++i) {
+        for (int i = 0; i < frames; ++i) {
             out = apply(in);
         }
-        return *std::max_element(out.begin(), out.end());
+        return out[kFrame - 2];
     }
 
     alignas(8) VqeDrcParams params;
@@ -80,6 +80,15 @@ TEST(Drc, FollowsItsCurve)
     EXPECT_NEAR(out_db(-4), -12, 0.3);
     EXPECT_NEAR(out_db(-30), -30, 0.3);
     EXPECT_NEAR(out_db(-55), -56.25, 0.5);
+}
+
+TEST(Drc, FirstFrameTakesItsGainAtOnce)
+{
+    VqeDrcParams params = one_to_one();
+    std::fill_n(params.outputLevels, 6, int16_t{-800});  // all at -50 dB
+    Drc drc(params);
+    EXPECT_NEAR(drc.settle(10000, 1), 104, 5);
+    EXPECT_NEAR(drc.settle(1000, 1), 10, 5) << "later ones come nearer by a tenth";
 }
 
 TEST(Drc, KeepsItsBits)
@@ -126,6 +135,8 @@ TEST(Drc, ChecksItsParametersInOrder)
     EXPECT_EQ(result([](VqeDrcParams& p) { p.outputLevels[0] = p.inputKnees[0] = 1; }), -21);
     EXPECT_EQ(result([](VqeDrcParams& p) { p.inputKnees[0] = 1; }), -22);
     EXPECT_EQ(result([](VqeDrcParams& p) { p.outputLevels[1] = 1; }), -21);
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.outputLevels[5] = -1441; }), -21);
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.inputKnees[5] = -1441; }), -22);
     EXPECT_EQ(result([](VqeDrcParams& p) { p.inputKnees[5] = -600; }), -22);
     EXPECT_EQ(result([](VqeDrcParams& p) { p.lowestInput = 1; }), -23);
     EXPECT_EQ(drc.state()->channels[0]->params.lowestInput, -960);  // a refused record is not kept
