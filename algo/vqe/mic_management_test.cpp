@@ -47,6 +47,15 @@ TEST(MicPeriodicity, FindsTheLagOfAPeriodicVoice)
     EXPECT_EQ(AudioVqeMcCalcCxx(onset.data(), 256, 0, &lag, kAlmostAll, 0, work), 0) << "the later part is too quiet";
 }
 
+TEST(MicLevels, AreDecibelsBelowFullScale)
+{
+    const std::vector<float> silence(256), voice(256, 1000.0f);
+    EXPECT_EQ(AudioVqeMcCalcRMS(256, silence.data()), -90 * 32768);
+    EXPECT_EQ(AudioVqeMcCalcEnergy(1, voice.data()), -90 * 32768);
+    EXPECT_NEAR(AudioVqeMcCalcRMS(256, voice.data()) / 32768, -30.309, 0.001);
+    EXPECT_NEAR(AudioVqeMcCalcEnergy(2, voice.data()) / 32768, 60 + 9.031 - 20.792 - 90.309, 0.001);
+}
+
 constexpr int kFft = 1024;
 
 AudioVqeMcParams watchful()

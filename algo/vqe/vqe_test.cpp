@@ -99,6 +99,8 @@ TEST(VqeInit, RefusesWhatABlobMayNotSay)
         {"and without weights", [](Blob& b) { b.set<uint16_t>(0, 0x0100).set<int32_t>(392, 31); }, -864},
         {"beamformer without a table", [](Blob& b) { b.set<uint16_t>(0, 0x0200); }, -914},
         {"neural noise reducer without weights", [](Blob& b) { b.set<uint16_t>(0, 0x0800); }, -1005},
+        {"microphone management's", [](Blob& b) { b.set<uint16_t>(0, 0x2000); }, -1405},
+        {"residual echo without weights", [](Blob& b) { b = shaping_blob().set<uint16_t>(0, 0x4001); }, -1547},
     };
     Direction up = Direction::uplink();
     for (const auto& test : cases) {
@@ -116,6 +118,18 @@ TEST(VqeInit, DownlinkWantsOneDescriptionOfItsFrame)
     EXPECT_EQ(down.init_down(plain_blob().set<uint16_t>(26, 256)), -84);
     EXPECT_EQ(down.init_down(plain_blob().set<int32_t>(48, 10)), -83);
     EXPECT_EQ(down.init_down(plain_blob().set<int32_t>(16, 48000)), -84);
+
+    // A bit for each stage, whose empty (or broken) block it refuses.
+    const struct {
+        uint16_t enable;
+        size_t broken;
+        int32_t result;
+    } stages[] = {{0x01, 0, -592},  {0x02, 0, -384},   {0x04, 0, -667},
+                  {0x08, 32, -641}, {0x10, 144, -816}, {0x20, 0, -1331}};
+    for (const auto& stage : stages) {
+        const Blob blob = plain_blob().set(2, stage.enable).set<int8_t>(592 + stage.broken, stage.broken == 0 ? 0 : 21);
+        EXPECT_EQ(down.init_down(blob), stage.result) << stage.enable;
+    }
 }
 
 TEST(VqeSetParam, KeepsToTheChannelsThatInitPrepared)
