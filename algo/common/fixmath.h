@@ -81,6 +81,7 @@ constexpr int16_t abs16(int16_t x)
 }
 constexpr int32_t abs32(int32_t x)
 {
+    // Clamped first, so that a plain absolute value is left: loops become vector code.
     const int32_t has_opposite = std::max(x, -kMax32);
     return has_opposite < 0 ? -has_opposite : has_opposite;
 }

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "algo/common/checks.h"
-
 #include "algo/common/fixmath.h"
 #include "algo/vqe/level/envelope.h"
 
