@@ -54,9 +54,13 @@ TEST(BoundedMemory, CopyAnswersAndClears)
                              {0, 0, 2, 3, SEC_ERANGE, "0123456789##"}});
 }
 
+// Callers know the codes and limits by their values.
 TEST(BoundedMemory, CapacityAboveTheLimitIsRefusedExceptByTheFastestForms)
 {
-    constexpr size_t kAbove = SEC_MAX_LEN + 1;
+    EXPECT_EQ((std::vector{SEC_OK, SEC_EINVAL, SEC_ERANGE, SEC_EINVAL_RESET, SEC_ERANGE_RESET, SEC_EOVERLAP_RESET}),
+              (std::vector{0, 22, 34, 150, 162, 182}));
+    constexpr size_t kAbove = 0x80000000;
+    check_copies(memmove_s, {{0, kAbove - 1, 5, 3, SEC_OK, "5673456789##"}});
     for (const Copy copy : {memcpy_s, memcpy_sOptAsm, memmove_s})
         check_copies(copy, {{0, kAbove, 5, 3, SEC_ERANGE, "0123456789##"}});
     check_copies(memcpy_sOptTc,
@@ -114,7 +118,8 @@ TEST(BoundedMemory, WideFormsCountInCharacters)
     EXPECT_EQ(buffer, L"ddefde");
     EXPECT_EQ(wmemcpy_s(nullptr, 3, nullptr, 4), SEC_ERANGE);
     EXPECT_EQ(wmemmove_s(nullptr, 3, buffer.data(), 3), SEC_EINVAL);
-    EXPECT_EQ(wmemcpy_s(buffer.data(), SEC_WCHAR_MAX_LEN + 1, buffer.data() + 3, 1), SEC_ERANGE);
+    EXPECT_EQ(wmemcpy_s(buffer.data(), 0x20000000, buffer.data() + 3, 1), SEC_ERANGE);
+    EXPECT_EQ(wmemcpy_s(buffer.data(), 0x1FFFFFFF, buffer.data(), 1), SEC_OK);
     EXPECT_EQ(wmemcpy_s(buffer.data(), 2, nullptr, 3), SEC_ERANGE_RESET);
     EXPECT_EQ(buffer, std::wstring(2, L'\0') + L"efde");
 }

@@ -61,7 +61,9 @@ TEST(BoundedPrint, SizesOfIntegers)
     const long long big = 1'002'003'004'005;
     EXPECT_EQ(print("%Id %I64d %zd %td %jd %qd %I32d %Nd", big, big, big, big, big, big, 7, 8),
               "1002003004005 1002003004005 1002003004005 1002003004005 1002003004005 1002003004005 7 8");
-    EXPECT_EQ(print("%Iq %I", 1), "Iq I");
+    EXPECT_EQ(print("%+hd%+hhd%+ld%+lld%+jd%+zd%+td%+I64d%+I32d", 1, 2, 3L, 4LL, 5L, 6L, 7L, 8L, 9),
+              "+1+2+3+4+5+6+7+8+9");
+    EXPECT_EQ(print("%Iq %I3 %I6 %I", 1), "Iq I3 I6 I");
 }
 
 TEST(BoundedPrint, Pointers)
@@ -83,8 +85,8 @@ TEST(BoundedPrint, Texts)
 
 TEST(BoundedPrint, BadFormatsLeaveNothing)
 {
-    for (const char* format : {"%5%", "a%", "%y", "%n", "%a", "%5", "%.", "%h", "%..3d", "%l5d", "%5*d", "%214748369d",
-                               "%2147483690d", "%.2147483690d"})
+    for (const char* format : {"%5%", "%é", "a%", "%y", "%n", "%a", "%5", "%.", "%h", "%..3d", "%l5d", "%5*d",
+                               "%214748369d", "%2147483690d", "%.2147483690d"})
         EXPECT_EQ(print(format, 1, 2), kRefused) << format;
     EXPECT_EQ(print("%*d", INT_MIN, 1), kRefused);
     EXPECT_EQ(print("%.*d", INT_MAX, 1), kRefused);

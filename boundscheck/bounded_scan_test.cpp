@@ -34,13 +34,14 @@ TEST(BoundedScan, Integers)
     constexpr uint64_t kHigh = 0xFFFFFFFF'00000000;  // an int leaves the upper half as it was
     const IntegerCase cases[] = {
         {"42", "%d", 1, kHigh | 42},
+        {"\t\r\n42", "%d", 1, kHigh | 42},
         {" ", "%d", -1, kUntouched},
         {"abc", "%d", 0, kUntouched},
         {"-5", "%1d", 0, kUntouched},
         {"+57", "%2d", 1, kHigh | 5},
         {"42", "%0d", 0, kUntouched},
         {"0x1f", "%x", 1, kHigh | 0x1F},
-        {"1F", "%X", 1, kHigh | 0x1F},
+        {"9Fa", "%X", 1, kHigh | 0x9FA},
         {"0xg", "%x", 0, kUntouched},
         {"0x1f", "%1x", 1, kHigh | 0},
         {"010", "%i", 1, kHigh | 8},
@@ -57,10 +58,13 @@ TEST(BoundedScan, Integers)
         {"-99999999999999999999", "%d", 1, kHigh | 0},
         {"99999999999999999999", "%lld", 1, INT64_MAX},
         {"-99999999999999999999", "%ld", 1, uint64_t{1} << 63},
-        {"18446744073709551615", "%I64u", 1, UINT64_MAX},
+        {"18446744073709551614", "%I64u", 1, UINT64_MAX - 1},
+        {"10000000000000000", "%I64x", 1, UINT64_MAX},
+        {"2000000000000000000000", "%llo", 1, UINT64_MAX},
         {"18446744073709551616", "%zu", 1, UINT64_MAX},
         {"-9223372036854775808", "%jd", 1, uint64_t{1} << 63},
         {"7u", "%Iu", 1, 7},
+        {"ab", "%Ix", 1, 0xAB},
         {"7", "%I32d", 1, kHigh | 7},
         {"7", "%214748370d", -1, kUntouched},
     };
@@ -92,11 +96,12 @@ TEST(BoundedScan, TextsCharactersAndSets)
         {"hello", "%s", 0, 0, "#"},
         {"", "%s", 4, -1, "\0#"s},
         {"", "%[a]", 4, -1, "\0#"s},
+        {"", "%c", 4, -1, "\0#"s},
         {"", "%[a", 4, -1, "#"},
         {"abcd", "%3c", 3, 1, "abc#"},
         {"ab", "%3c", 3, 1, "ab#"},
         {"abc", "%3c", 2, 0, "\0b#"s},
-        {"abcd", "%[a-c]", 8, 1, "abc\0#"s},
+        {"abc]", "%[a-c]", 8, 1, "abc\0#"s},
         {"x,y", "%[^,]", 8, 1, "x\0#"s},
         {"a]b", "%[]a]", 8, 1, "a]\0#"s},
         {"a]b", "%[^]]", 8, 1, "a\0#"s},
@@ -178,8 +183,10 @@ TEST(BoundedScan, MultibyteCharacters)
 {
     ASSERT_NE(std::setlocale(LC_CTYPE, "C.UTF-8"), nullptr);
     wchar_t wide[8];
-    EXPECT_EQ(sscanf_s("é€a b", "%ls", wide, 8), 1);
-    EXPECT_STREQ(wide, L"é€a");
+    for (const char* format : {"%ls", "%ws", "%S"}) {
+        EXPECT_EQ(sscanf_s("é€a b", format, wide, 8), 1);
+        EXPECT_STREQ(wide, L"é€a");
+    }
     EXPECT_EQ(sscanf_s("é€a", "%2lc", wide, 2), 1);
     EXPECT_EQ(std::wstring(wide, 2), L"é€");
     EXPECT_EQ(sscanf_s("a\xE2\x82", "%S", wide, 8), 1);  // ends within a character
@@ -289,6 +296,20 @@ TEST(BoundedScan, PipesAndStandardInput)
     EXPECT_EQ(std::fgetc(stream), ',');
     EXPECT_EQ(fwscanf_s(nullptr, L"%d", &x), -1);
     std::fclose(stream);
+
+    ASSERT_EQ(pipe(ends), 0);
+    ASSERT_EQ(write(ends[1], "7 8 9", 5), 5);
+    close(ends[1]);
+    FILE* wide = fdopen(ends[0], "r");
+    EXPECT_EQ(fwscanf_s(wide, L"%d", &x), 1);
+    EXPECT_EQ(x, 7);
+    std::swap(stdin, wide);
+    EXPECT_EQ(wscanf_s(L"%d", &x), 1);
+    EXPECT_EQ(x, 8);
+    EXPECT_EQ(fwscanf_s(stdin, L"%d", &x), 1);
+    EXPECT_EQ(x, 9);
+    std::swap(stdin, wide);
+    std::fclose(wide);
 }
 
 }  // namespace

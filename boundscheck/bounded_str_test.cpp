@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <numeric>
 #include <string>
 #include <vector>
 
@@ -72,11 +73,14 @@ TEST(BoundedString, Copy)
     };
     check_texts<char>(kCopy, cases);
     check_texts<wchar_t>(kCopy, cases);
-    for (size_t length = 0; length < 40; ++length) {
-        const string text(length, 'x');
-        string buffer(50, '#');
-        EXPECT_EQ(strcpy_s(buffer.data(), 50, text.c_str()), SEC_OK);
-        EXPECT_EQ(buffer, text + '\0' + string(49 - length, '#'));
+    check_texts<char>(kCopy, {{"abc", 0, SEC_WCHAR_MAX_LEN + 1, "x", 0, 0, SEC_OK, "x\0c#"s}});
+    check_texts<wchar_t>(kCopy, {{"abc", 0, SEC_WCHAR_MAX_LEN + 1, "x", 0, 0, SEC_ERANGE, "abc#"}});
+    for (size_t length = 0; length < 90; ++length) {
+        string text(length, 'x');
+        std::iota(text.begin(), text.end(), ' ');
+        string buffer(100, '#');
+        EXPECT_EQ(strcpy_s(buffer.data(), 100, text.c_str()), SEC_OK);
+        EXPECT_EQ(buffer, text + '\0' + string(99 - length, '#'));
     }
 }
 
@@ -102,6 +106,7 @@ TEST(BoundedString, Append)
     const std::vector<TextCase> cases = {
         {"abc\0"s, 0, 6, "de", 0, 0, SEC_OK, "abcde\0#"s},
         {"abc\0"s, 0, 6, "def", 0, 0, SEC_ERANGE_RESET, "\0bc\0#"s},
+        {"abc\0"s, 0, 6, nullptr, 7, 0, SEC_ERANGE_RESET, "\0bc\0#"s},  // only what could fit counts as overlap
         {"abcd\0"s, 0, 9, nullptr, 1, 0, SEC_EOVERLAP_RESET, "\0bcd\0#"s},
         {"abcd\0"s, 2, 9, nullptr, 0, 0, SEC_EOVERLAP_RESET, "ab\0d\0#"s},
         {"abc\0"s, 0, 12, nullptr, 0, 0, SEC_ERANGE_RESET, "\0bc\0#"s},

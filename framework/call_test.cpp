@@ -158,6 +158,9 @@ TEST_F(Call, ComesThroughUnchangedWithEveryModuleOff)
 
 TEST_F(Call, IsLeftToTheDspAsShipped)
 {
+    EXPECT_EQ(module_voip_tx.code, 0x00010002u) << "by which the host knows the direction";
+    EXPECT_EQ(module_voip_rx.code, 0x00010003u);
+    EXPECT_EQ(module_voip_tx.version[0] + module_voip_tx.version[1], 2.0f);
     g_algo_place_by_rate[0] = g_algo_place_by_rate[1] = 1;
     phone::clear_records();
     ASSERT_EQ(tx_.create(&uplink_), 0);
@@ -184,10 +187,14 @@ TEST_F(Call, TellsTheMonitorAndOutlivesIt)
     talk(1, Noise{});
     listen(1, Noise{});
     const std::pair<const char*, int> expected[] = {
-        {"qcom_mvm_cmd_proc", 2},  {"tx micin set_param", 1},  {"quality tx frame", 2},    {"echo report", 2},
-        {"quality 3a feature", 2}, {"tx micin process", 2},    {"micstem frame count", 2}, {"tx codecin process", 2},
-        {"bigdata time count", 1}, {"rx codecout process", 2}, {"quality device used", 2}, {"quality rx frame", 2},
-        {"rx spkout process", 2},  {"quality complexity", 4},
+        {"micstem init", 1},          {"tx micin init", 1},       {"tx codecin init", 1},
+        {"rx codecout init", 1},      {"rx spkout init", 1},      {"tx codecin set_param", 1},
+        {"rx codecout set_param", 1}, {"rx spkout set_param", 1}, {"quality set device", 2},
+        {"tx micin set_param", 1},    {"quality tx frame", 2},    {"echo report", 2},
+        {"quality 3a feature", 2},    {"tx micin process", 2},    {"micstem frame count", 2},
+        {"tx codecin process", 2},    {"bigdata time count", 1},  {"rx codecout process", 2},
+        {"quality device used", 2},   {"quality rx frame", 2},    {"rx spkout process", 2},
+        {"quality complexity", 4},
     };
     for (const auto& [call, count] : expected) {
         EXPECT_EQ(phone::monitor_count(call), count) << call;
@@ -197,8 +204,20 @@ TEST_F(Call, TellsTheMonitorAndOutlivesIt)
             EXPECT_EQ(call.arguments, std::vector<int64_t>{160}) << call.name << ": samples per channel of 10 ms";
         }
     }
+    using Commands = std::vector<std::vector<int64_t>>;
+    const auto commands = [] {
+        Commands all;
+        for (const phone::MonitorCall& call : phone::monitor_calls()) {
+            if (call.name == "qcom_mvm_cmd_proc") {
+                all.push_back(call.arguments);
+            }
+        }
+        return all;
+    };
+    EXPECT_EQ(commands(), (Commands{{0, 0}, {1, 0}})) << "both directions start";
 
     tx_.release(uplink_);
+    EXPECT_EQ(commands().back(), (std::vector<int64_t>{0, 1})) << "the uplink stops";
     uplink_ = nullptr;
     listen(1, Noise{});
     EXPECT_EQ(phone::monitor_count("rx spkout process"), 2);

@@ -1,7 +1,9 @@
 #include "framework/clock.h"
 
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include <ctime>
+#include <string>
 
 #include "platform/host/test_phone.h"
 
@@ -20,7 +22,15 @@ TEST(Clock, UnknownClockIsTheMonotonicOne)
 
 TEST(Clock, DateForFileNames)
 {
+    const auto now = [] {
+        char text[16];
+        const time_t seconds = std::time(nullptr);
+        std::strftime(text, sizeof text, "%Y%m%d-%H%M%S", std::localtime(&seconds));
+        return std::string(text);
+    };
+    const std::string before = now();
     char text[16];
     str_localtime(text, sizeof(text));
-    EXPECT_THAT(text, testing::MatchesRegex("20[0-9]{6}-[0-9]{6}"));
+    EXPECT_LE(before, text);
+    EXPECT_GE(now(), text);
 }

@@ -193,6 +193,9 @@ TEST_F(Diagnostics, TunerFileIsOneLine)
     VqeVersion version = {};
     std::memset(version.version, 'v', sizeof(version.version));  // no terminator
     std::strcpy(version.releaseTime, "today");
+    handle.debug_mask = ~kDebugTunerFile;
+    tuner_info_init(&handle);
+    EXPECT_EQ(handle.tuner.file, nullptr);
     handle.debug_mask = kDebugTunerFile;
     handle.nvid = 141;
     tuner_info_init(&handle);

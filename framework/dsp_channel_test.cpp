@@ -90,22 +90,56 @@ TEST_F(DspChannel, VoiceAndPlaybackSettings)
         {"VOICE", "BWE", "Mode", "true", {-38}},
         {"VOICE", "BT", "Nrec", "on", {7, 3, 1}},
         {"VOICE", "PHONE", "STATUS", "HANGUP", {7, 11, 2}},
+        {"VOICE", "PHONE", "STATUS", "PICKUP", {7, 11, 1}},
+        {"VOICE", "ALGORESET", "Enable", "true", {7, 4, 1}},
+        {"VOICE", "VOICEALGOMCPS", "Enable", "true", {7, 5, 1}},
+        {"VOICE", "VOICEALGOBYPASS", "Bypass", "true", {7, 6, 1}},
+        {"VOICE", "HAC", "Enable", "true", {7, 12, 1}},
         {"VOICE", "HAC", "Enable", "false", {7, 12, 2}},
         {"VOICE", "HAC", "Enable", "no", {7, 12, 0}},
         {"VOICE", "SLIDE", "STATUS", "open", {7, 13, 1}},
+        {"VOICE", "SLIDE", "STATUS", "close", {7, 13, 0}},
+        {"VOICE", "VOIPALGOBYPASS", "STATUS", "open", {7, 14, 1}},
         {"VOICE", "VOIPALGOBYPASS", "STATUS", "close", {7, 14, 2}},
         {"VOICE", "AiVoice", "Mode", "0", {-38}},
-        {"PLAY", "KARAOKE", "ReverbPreset", "Valley", {4, 1, 4}},
         {"PLAY", "KARAOKE", "ReverbPreset", "Cave", {4, 1, -2}},
-        {"PLAY", "KARAOKE", "EQPreset", "Null", {4, 2, -1}},
         {"PLAY", "KARAOKE", "PitchShift", "-3", {4, 13, -3}},
         {"PLAY", "KARAOKE", "Echo", "1", {0, 0, 0}},
         {"PLAY", "KARAOKE", "EQ", ",,", {-38}},
+        {"PLAY", "MBDRC", "Enable", "true", {3, 0, 1}},
+        {"PLAY", "MBDRC", "TunningMode", "true", {3, 2, 1}},
         {"PLAY", "MBDRC", "PrintMcps", "true", {3, 3, 1}},
         {"PLAY", "OTHER", "Enable", "true", {-38}},
+        {nullptr, "LVM", "Enable", "true", {-38}},
+        {"VOICE", nullptr, "Enable", "true", {-38}},
+        {"VOICE", "LVM", nullptr, "true", {-38}},
+        {"VOICE", "LVM", "Enable", nullptr, {-38}},
     };
     for (const auto& c : kCases) {
-        EXPECT_EQ(sent(c.path, c.name, c.key, c.value), c.sent) << c.name << ' ' << c.key << ' ' << c.value;
+        EXPECT_EQ(sent(c.path, c.name, c.key, c.value), c.sent) << &c - kCases;
+    }
+}
+
+// The DSP knows karaoke's settings and presets by their places in these lists.
+TEST_F(DspChannel, KaraokeSettingsAndPresets)
+{
+    const std::pair<const char*, const char*> kSettings[] = {
+        {"Enable", "true"},           {"ReverbPreset", "Theater"}, {"EQPreset", "Full"},      {"VocalVolume", "1"},
+        {"ReverbEnable", "true"},     {"EQEnable", "true"},        {"ExciterEnable", "true"}, {"HowlingEnable", "true"},
+        {"ExciterGainMode", "1"},     {"ExciterHarmMode", "1"},    {"Reverb", "1"},           {"EQ", "1"},
+        {"PitchShiftEnable", "true"}, {"PitchShift", "1"},         {"DebugMode", "1"},        {"PrintMcps", "true"},
+    };
+    for (int id = 0; id < 16; ++id) {
+        const auto& [key, value] = kSettings[id];
+        EXPECT_EQ(sent("PLAY", "KARAOKE", key, value), (std::vector<int>{4, id, id == 2 ? 0 : 1})) << key;
+    }
+    const char* const kReverbs[] = {"Null", "Ktv", "Theater", "Hall", "Concert", "Valley"};
+    const char* const kEqualisers[] = {"Null", "Full", "Bright", "ForMan", "ForWoman"};
+    for (int i = 0; i < 6; ++i) {
+        EXPECT_EQ(sent("PLAY", "KARAOKE", "ReverbPreset", kReverbs[i]), (std::vector<int>{4, 1, i - 1}));
+        if (i < 5) {
+            EXPECT_EQ(sent("PLAY", "KARAOKE", "EQPreset", kEqualisers[i]), (std::vector<int>{4, 2, i - 1}));
+        }
     }
 }
 

@@ -40,14 +40,20 @@ TEST_F(MicCheck, FaultyMainMicrophoneChangesTheSetAndIsReported)
     handle.device = 0x2;
     handle.frame_stats.micRms[0] = -90;
     handle.frame_stats.micRms[1] = -40;  // left
+    handle.frame_stats.micRms[2] = -30;
+    handle.frame_stats.micRms[3] = -20;
     EXPECT_EQ(mc_try_get_mic_err_nvid(&handle, 4), 4);
     EXPECT_THAT((std::vector<int>{check(1, 0), check(1, 0), check(0, 0), check(0, 1), check(0, 0), check(1, 0)}),
                 ElementsAre(1, 0, 1, 1, 0, 0));
+    for (const uint16_t other : {2, 4, 4, 8, 8, 8}) {
+        EXPECT_EQ(check(other, 0), 0);
+    }
     EXPECT_EQ(mc_try_get_mic_err_nvid(&handle, 4), 12);
     EXPECT_EQ(mc_try_get_mic_err_nvid(&handle, 9), 10);
     EXPECT_EQ(mc_try_get_mic_err_nvid(&handle, 6), 6);
     handle.device = 0x1;  // the handset's microphone is another matter
     EXPECT_EQ(mc_try_get_mic_err_nvid(&handle, 1), 1);
+    EXPECT_EQ(check(2, 0), 0);
 
     EXPECT_EQ(mc_show_mic_err_info(&handle), 0);
     const phone::Event event = phone::last_event();
@@ -57,11 +63,11 @@ TEST_F(MicCheck, FaultyMainMicrophoneChangesTheSetAndIsReported)
     for (const auto& param : event.params) {
         values.push_back(param.value);
     }
-    EXPECT_THAT(values, ElementsAre(3, 1,                    // blocked, disabled frames
-                                    0, 4, 0, 0, 0, 0, 0, 0,  // top, right, left, head: handset, hands-free
+    EXPECT_THAT(values, ElementsAre(10, 1,                   // blocked, disabled frames
+                                    0, 4, 0, 2, 1, 1, 0, 3,  // top, right, left, head: handset, hands-free
                                     0, 2, 0, 1,              // changes of the set
-                                    -90, 0, -40, 0,          // top, right, left, head in dB
-                                    50, 16, 1, 0));
+                                    -90, -30, -40, -20,      // top, right, left, head in dB
+                                    76, 7, 1, 0));
     EXPECT_EQ(event.params[5].name, "hf_right_mic_blk_times");
     EXPECT_EQ(event.params[16].name, "left_mic_rms");
 }

@@ -17,6 +17,7 @@ enum Module : int { kEchodet, kMicstem, kQuality, kBigdata, kDmd, kCommon, kEven
 enum Command : int { kInstall = 0, kReset = 1 };
 
 std::vector<int64_t> g_seen;
+const resident_info_t kResidentInfoAtLoad = g_resident_info;
 
 template <typename... Values>
 int see(Values... values)
@@ -81,6 +82,36 @@ TEST_F(MonitorBridge, InstalledCallbacksGetTheCallsUntilReset)
     EXPECT_EQ(vqm_tx_codecin_process(nullptr, nullptr, 160), -1);
     voice_dfx_cmd_proc(nullptr, 0, kTxMicin, kReset);
     EXPECT_EQ(vqm_tx_mic_process(nullptr, nullptr, 160), -1);
+}
+
+// Callbacks that a reset forgets would be called after the monitor's code is gone.
+TEST_F(MonitorBridge, EveryModuleTakesItsWholeRecordAndGivesItBack)
+{
+    const auto installed = [] {
+        const auto* bytes = reinterpret_cast<const uint8_t*>(&g_vqm_callbacks);
+        return std::count(bytes, bytes + sizeof g_vqm_callbacks, 0x11);
+    };
+    std::vector<uint8_t> record(64, 0x11);
+    const struct {
+        int module;
+        uint32_t bytes;
+    } cases[] = {{0, 16}, {1, 24}, {2, 64}, {3, 24}, {4, 16}, {7, 40}, {8, 40}, {9, 40}, {10, 40}};
+    for (const auto& [module, bytes] : cases) {
+        voice_dfx_cmd_proc(record.data(), bytes - 1, module, kInstall);
+        EXPECT_EQ(installed(), 0) << module;
+        voice_dfx_cmd_proc(record.data(), bytes, module, kInstall);
+        EXPECT_EQ(installed(), module == kEchodet ? 12 : bytes) << module;
+        voice_dfx_cmd_proc(nullptr, 0, module, kReset);
+        EXPECT_EQ(installed(), 0) << module;
+    }
+}
+
+TEST_F(MonitorBridge, ResidentInfoAtLoad)
+{
+    const auto& info = kResidentInfoAtLoad;
+    EXPECT_THAT((std::vector<int>{info.scene, info.ul_bypass, info.dl_bypass, info.bt_nrec, info.hac, info.md_mode}),
+                ElementsAre(0, 0, 0, 0, 0, -1));
+    EXPECT_EQ(info.dl_nvid, 4);
 }
 
 TEST_F(MonitorBridge, UnknownCommandsDoNothing)

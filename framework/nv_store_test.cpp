@@ -68,14 +68,18 @@ TEST_F(NvStore, ReadsTheValueLists)
 
 TEST_F(NvStore, FindsSetsByIdTheFirstOneFirst)
 {
-    phone_.write(
-        kDefaultFile,
-        R"(<V><NV ID="3" PARAM_VALUE="[5]"/><NV ID="265" PARAM_VALUE="[6]"/><NV ID="3" PARAM_VALUE="[7]"/></V>)");
-    ASSERT_EQ(voip_nv_parameters_init(), 0);
-    size_t bytes = 0;
-    ASSERT_NE(get_voip_nv_parameters(3, &bytes), nullptr);
-    EXPECT_EQ(bytes, 1024u);
-    EXPECT_EQ(get_voip_one_nv_bytes(), 1024u);
+    for (const char* no_length : {"<NV_LENGTH/>", "<NV_LENGTH VALUE=\"-1\"/>", ""}) {
+        phone_.write(
+            kDefaultFile,
+            std::string("<V>") + no_length +
+                R"(<NV ID="3" PARAM_VALUE="[5]"/><NV ID="265" PARAM_VALUE="[6]"/><NV ID="3" PARAM_VALUE="[7]"/></V>)");
+        voip_nv_parameters_deinit();
+        ASSERT_EQ(voip_nv_parameters_init(), 0);
+        size_t bytes = 0;
+        ASSERT_NE(get_voip_nv_parameters(3, &bytes), nullptr);
+        EXPECT_EQ(bytes, 1024u);
+        EXPECT_EQ(get_voip_one_nv_bytes(), 1024u);
+    }
     EXPECT_EQ(*get_voip_nv_parameters(3, nullptr), 5);
     EXPECT_EQ(*get_voip_nv_parameters(265, nullptr), 6);
     EXPECT_EQ(get_voip_nv_parameters(4, nullptr), nullptr);

@@ -117,6 +117,9 @@ TEST_F(Parameters, ScenesGoByPriorityToHandleAndDsp)
     // With one it is: "d" is found behind "xd", even as the list's last character.
     g_voip_appscene_mappings[2].priority = 1;
     EXPECT_EQ(voip_pickup_scene("d"), 2);
+    EXPECT_EQ(voip_pickup_scene("x"), 0);
+    g_voip_scene_support = false;
+    EXPECT_EQ(voip_pickup_scene("d"), 0);
 }
 
 TEST_F(Parameters, PhoneThatProcessesElsewhereTakesOnlyTheScene)

@@ -54,21 +54,29 @@ TEST(Statistics, AverageLevelsAtTheInterval)
     handle.frame_stats.micRms[0] = -30;
     handle.frame_stats.micRms[3] = -33;
     handle.frame_stats.outRms[0] = -20;
+    handle.frame_stats.refRms[0] = -45;
     handle.frame_stats.refRms[1] = -41;
     handle.frame_stats.dlInRms = -50;
     for (int frame = 0; frame < 80; ++frame) {
         rms_count(&handle, true);
     }
+    EXPECT_FALSE(phone.logged("avg rms"));
     // The next set has longer frames: 80 are more than a report needs.
     handle.algo_config.time_lap = 16;
     rms_init(&handle);
     rms_count(&handle, true);
     EXPECT_TRUE(phone.logged("[rms_clr_and_print:"));
-    EXPECT_TRUE(phone.logged("-30/0/0/-33/-20/0/-41"));
+    EXPECT_TRUE(phone.logged("-30/0/0/-33/-20/-45/-41"));
     EXPECT_EQ(handle.rms.frame_count[kUplink], 0u);
     for (int frame = 0; frame < 62; ++frame) {
         rms_count(&handle, false);
     }
-    EXPECT_THAT(handle.rms.average, ElementsAreArray({-30, 0, 0, -33, -20, 0, -41, -50, 0}));
+    EXPECT_THAT(handle.rms.average, ElementsAreArray({-30, 0, 0, -33, -20, -45, -41, -50, 0}));
+
+    g_voip_misc_nv.rms_print_interval = 0;
+    rms_init(&handle);
+    phone.clear_log();
+    rms_count(&handle, true);
+    EXPECT_TRUE(phone.log().empty());
     g_voip_misc_nv = {};
 }

@@ -32,7 +32,10 @@ protected:
 
 TEST_F(StreamConfig, TheDspIsToldWhatItProcesses)
 {
-    g_algo_place_by_rate[0] = g_algo_place_by_rate[1] = 1;
+    g_algo_place_by_rate[1] = 1;
+    EXPECT_EQ(configure_downlink(16000), 0);
+    EXPECT_EQ(configure_uplink(48000), -EOPNOTSUPP);
+    g_algo_place_by_rate[0] = 1;
     g_voip_algo_type = 0;
     phone::clear_records();
     EXPECT_EQ(configure_uplink(48000), -EOPNOTSUPP);

@@ -123,9 +123,11 @@ TEST(Transform, ResamplesEachChannelToAndFro)
         EXPECT_EQ(info.transform_buf[kUplink].bytes, 3840u);
         resampler_itfe* const first = info.resamplers[kUplinkIn];
         const void* const memory = info.resampler_buf[kUplink].data;
+        phone.clear_log();
         ASSERT_EQ(try_create_resampler(handle.self.get(), kUplink), 0);
         EXPECT_EQ(info.resamplers[kUplinkIn], first);
         EXPECT_EQ(info.resampler_buf[kUplink].data, memory);
+        EXPECT_FALSE(phone.logged("created a resampler"));
 
         const int32_t unit = format == kPcm32 ? 1 << 16 : 1 << 8;
         std::vector<int16_t> narrow(480 * 4), planes(160 * 2);

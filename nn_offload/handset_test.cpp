@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <bit>
 #include <chrono>
@@ -16,7 +17,7 @@
 namespace {
 
 using handset::kModeAnr, handset::kModeReg, handset::kModePnr;
-using testing::Each;
+using testing::Each, testing::ElementsAre;
 using Dsp = TestDsp<handset::NnDspInputBlock, handset::NnDspOutputBlock>;
 
 template <typename Condition>
@@ -46,7 +47,7 @@ protected:
         phone::hold_npu_runs(false);
         DSPHandsetUnLoadModelAsync();
         DSPHandsetDeinitTaskInstance();
-        EXPECT_EQ(phone::npu_leftovers(), "");
+        EXPECT_EQ(npu_remains(), "");
     }
 
     static int32_t process(int32_t mode = kModeAnr)
@@ -116,6 +117,8 @@ TEST_F(Handset, RunsAnrOnTheBlocksArrays)
     block.a[2][0] = 1;
     block.a[4][0] = 1 << 30;
     const handset::NnDspOutputBlock result = answer(kModePnr);  // without PNR support the mode isn't read
+    EXPECT_THAT(npu_arguments("NEXA_ModelManager_setModelPriority"), ElementsAre(4));
+    EXPECT_THAT(npu_arguments("NEXA_TensorBuffer_SetCacheStatus"), ElementsAre(3, 3, 1, 1));
 
     const auto in = last_inputs("anr.omc");
     ASSERT_EQ(in.size(), 6u);
@@ -164,6 +167,11 @@ TEST_F(Handset, AsksForBandwidthOnceUntilARunSucceeds)
     ASSERT_EQ(DSPHandsetLoadModel(), 0);
     answer();
     EXPECT_EQ(last_inputs("anr.omc")[5][0], 0.0f);
+
+    phone::script_npu("NEXA_ModelManager_runModel", -5);
+    answer();
+    EXPECT_EQ(DSPHandsetUnLoadModelAsync(), 0);
+    EXPECT_EQ(handset::g_anr_bandwidth.descriptor, -1) << "no run is left to give it back";
 }
 
 TEST_F(Handset, DropsFramesThatFindTheNpuTwoBehind)
@@ -189,11 +197,19 @@ TEST_F(Handset, TellsTheHostWhyAFrameIsNotTaken)
     EXPECT_EQ(process(), 2);
     EXPECT_TRUE(phone_.logged("dsp g_dspInputsTensor is null"));
     EXPECT_EQ(DSPHandsetUnLoadModelAsync(), 1);
+    EXPECT_EQ(UnLoadREGModel(), 1);
+    EXPECT_EQ(UnLoadPNRModel(), 1);
     ASSERT_EQ(DSPHandsetLoadModel(), 0);
     EXPECT_EQ(DSPHandsetLoadModel(), 0);
     EXPECT_EQ(phone::npu_count("NEXA_ModelManager_create"), 1);
     Dsp::missing_bytes = 1;
     EXPECT_EQ(process(), 3);
+
+    DSPHandsetOnServiceDied(nullptr);
+    const auto mask = Dsp::written().back();
+    EXPECT_EQ(mask.size(), 6176u);
+    for (size_t i = 0; i < mask.size(); ++i)
+        ASSERT_EQ(mask[i], i % 2 == 0 ? 0xFF : 0x7F);
 
     DSPHandsetDeinitTaskInstance();
     Dsp::missing_bytes = 0;
@@ -221,6 +237,7 @@ TEST_F(HandsetWithPnr, SendsWhatRegFindsWithTheNextAnrResult)
     });
     ASSERT_EQ(DSPHandsetLoadModel(), 0);
     load_reg();
+    EXPECT_THAT(npu_arguments("NEXA_ModelManager_setModelPriority"), ElementsAre(4, 6));
 
     // Five frames, another mode, and then a window from its start.
     handset::NnDspInputBlock& block = Dsp::block;
@@ -257,6 +274,12 @@ TEST_F(HandsetWithPnr, SendsWhatRegFindsWithTheNextAnrResult)
     EXPECT_EQ(result.reg_extra[0], 256);
     EXPECT_EQ(result.reg_extra[1], -768);
     EXPECT_EQ(answer().kind, handset::kResultAnr);
+
+    // What the last call didn't fetch isn't for the next one.
+    handset::RunREGModelTask();
+    EXPECT_EQ(DSPHandsetUnLoadModelAsync(), 0);
+    ASSERT_EQ(DSPHandsetLoadModel(), 0);
+    EXPECT_EQ(answer().kind, handset::kResultAnr);
 }
 
 TEST_F(HandsetWithPnr, GivesPnrItsFrameItsMaskAndItsMemory)
@@ -271,8 +294,8 @@ TEST_F(HandsetWithPnr, GivesPnrItsFrameItsMaskAndItsMemory)
     block.scalar = -3;
     block.r[339] = 32768;
     block.p[127] = 32768;
-    block.a[0][0] = 32768;
-    block.a[5][513] = -32768;
+    for (int i = 0; i < 6; ++i)
+        block.a[i][513] = 32768 * (i + 1);
     block.q[0] = 4;
     block.q[1] = -5;
     block.q[2] = 6;
@@ -295,8 +318,8 @@ TEST_F(HandsetWithPnr, GivesPnrItsFrameItsMaskAndItsMemory)
         EXPECT_EQ(in[1][339], 100.0f);
         EXPECT_EQ(in[2][127], 0.125f);
         EXPECT_THAT(in[3], testing::ElementsAre(0.25f, -5.0f, 6.0f, 0.0f));
-        EXPECT_EQ(in[4][0], 1.0f);
-        EXPECT_EQ(in[4][3083], -1.0f);
+        for (size_t i = 0; i < 6; ++i)
+            EXPECT_EQ(in[4][514 * i + 513], static_cast<float>(i + 1));
         EXPECT_EQ(std::bit_cast<uint32_t>(in[51][0]), 0x3A83126Fu);
         EXPECT_EQ(std::bit_cast<uint32_t>(in[51][1]), 0x3A829C52u);
         EXPECT_EQ(std::bit_cast<uint32_t>(in[51][64]), 0x3A4B295Fu);
@@ -309,10 +332,13 @@ TEST_F(HandsetWithPnr, AnswersWithPnrsResults)
 {
     phone::set_npu_network("aipnr.omc", [](const phone::NpuTensors&, const phone::NpuTensors& out) {
         out[0][0] = 9.9f;
+        out[2][0] = 0.25f;
         out[2][514] = 1.0f;
         out[2][257] = -1.0f;
         out[2][1027] = 0.5f;
+        out[1][0] = -0.5f;
         out[1][260] = 1.0f;
+        out[3][0] = -0.25f;
         out[3][260] = 0.5f;
     });
     ASSERT_EQ(DSPHandsetLoadModel(), 0);
@@ -323,11 +349,18 @@ TEST_F(HandsetWithPnr, AnswersWithPnrsResults)
         return value;
     };
     EXPECT_EQ(answer(kModePnr).scalar, 9);
+    EXPECT_THAT(npu_arguments("NEXA_ModelManager_setModelPriority"), ElementsAre(4, 4));
+    const auto cache = npu_arguments("NEXA_TensorBuffer_SetCacheStatus");
+    EXPECT_EQ(std::count(cache.begin(), cache.end(), 3), 2 + 4) << "results of both networks";
+    EXPECT_EQ(std::count(cache.begin(), cache.end(), 1), 2 + 7) << "frames, and the PNR network's mask and ramp";
     EXPECT_EQ(value_at(4), 3);
+    EXPECT_EQ(value_at(8), 8191);
     EXPECT_EQ(value_at(522), 32767);
     EXPECT_EQ(value_at(1036), -32767);
     EXPECT_EQ(value_at(2062), 16383);
+    EXPECT_EQ(value_at(2064), -16383);
     EXPECT_EQ(value_at(2584), 32767);
+    EXPECT_EQ(value_at(3104), -8191);
     EXPECT_EQ(value_at(3624), 16383);
 
     phone::script_npu("NEXA_ModelManager_runModel", -5);

@@ -13,7 +13,7 @@
 
 namespace {
 
-using testing::Each;
+using testing::Each, testing::ElementsAre;
 using Dsp = TestDsp<handsfree::NnDspInputBlock, handsfree::NnDspOutputBlock>;
 
 constexpr char kModel[] = "aidsp.omc";
@@ -32,7 +32,7 @@ protected:
         phone::hold_npu_runs(false);
         DSPUnLoadModelAsync();
         DSPDeinitTaskInstance();
-        EXPECT_EQ(phone::npu_leftovers(), "");
+        EXPECT_EQ(npu_remains(), "");
     }
 
     static int32_t process(int32_t scalar = 0)
@@ -63,6 +63,8 @@ TEST_F(Handsfree, GivesTheNetworkTheBlocksArraysAsFloats)
     block.c[1][0] = -5;
     ASSERT_EQ(process(-70000), 0);
     Dsp::result(0);
+    EXPECT_THAT(npu_arguments("NEXA_ModelManager_setModelPriority"), ElementsAre(4));
+    EXPECT_THAT(npu_arguments("NEXA_TensorBuffer_SetCacheStatus"), ElementsAre(3, 3, 3, 3, 1, 1, 1, 1, 1));
 
     const auto runs = phone::npu_runs();
     ASSERT_EQ(runs.size(), 1u);
@@ -167,9 +169,10 @@ TEST_F(Handsfree, LogsTheTimeOfRunsThatEndAtAHundredFrames)
     phone::hold_npu_runs(false);
     Dsp::result(99);
     const auto log = phone_.log();
-    EXPECT_EQ(std::count_if(log.begin(), log.end(),
-                            [](const auto& line) { return line.text.starts_with("process [PHONE_VOIP_SYNC] time is"); }),
-              2);
+    EXPECT_EQ(
+        std::count_if(log.begin(), log.end(),
+                      [](const auto& line) { return line.text.starts_with("process [PHONE_VOIP_SYNC] time is"); }),
+        2);
 }
 
 TEST_F(Handsfree, TellsTheHostWhyAFrameIsNotTaken)

@@ -3,14 +3,35 @@
 // function for ever, so there is one DSP for each type of block in a process.
 #pragma once
 
+#include <dlfcn.h>
+
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <cstring>
 #include <mutex>
+#include <string>
 #include <vector>
 
+#include "platform/host/ai_client_hooks.h"
 #include "talkwell/nn_offload.h"
+
+// The priorities and cache statuses that the NPU's client was given, in their order.
+inline std::vector<int32_t> npu_arguments(const std::string& entry)
+{
+    std::vector<int32_t> arguments;
+    for (const phone::NpuCall& call : phone::npu_calls())
+        if (call.entry == entry)
+            arguments.push_back(call.argument);
+    return arguments;
+}
+
+// What a service left behind on the NPU when it unloaded its models.
+inline std::string npu_remains()
+{
+    void* const client = phone_dlopen("/vendor/lib64/libai_client.so", RTLD_LAZY | RTLD_NOLOAD);
+    return phone::npu_leftovers() + (client != nullptr ? "the client's library is still open\n" : "");
+}
 
 template <typename InputBlock, typename OutputBlock>
 struct TestDsp {

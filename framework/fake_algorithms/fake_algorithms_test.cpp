@@ -8,15 +8,16 @@ FakeAlgorithms fake;
 namespace {
 
 constexpr VqeVersion kVersion = {"fake", "now", 1};
+constexpr uint8_t kMainMic = 2;
 
 VqeSysConfig layout_of(const VqeVoiceParams& params, const VqeAlgoContext& context)
 {
     uint16_t values[7];
     std::memcpy(values, params.bytes, sizeof values);
     if (values[0] == 0) {
-        return {{2, 1, 1, 1, 1}, 10, context.algoRate, 0, 0x3210};
+        return {{2, 1, 1, 1, 1}, 10, context.algoRate, kMainMic, 0x3210};
     }
-    return {{values[0], values[1], values[2], values[3], values[4]}, values[5], values[6] * 1000u, 0, 0x3210};
+    return {{values[0], values[1], values[2], values[3], values[4]}, values[5], values[6] * 1000u, kMainMic, 0x3210};
 }
 
 // Each handle's memory keeps the layout that it was initialised for.

@@ -59,7 +59,7 @@ TEST_F(FramePath, ANewSetWaitsForTheEndOfTheBuffer)
 
     std::vector<size_t> blocks;
     fake.on_apply = [&](VqeFrameStats& stats) {
-        stats.micBlocked = 1;
+        stats.micBlocked = 1 << 2;  // the main one
         blocks.push_back(handle().algo_buf_bytes);
     };
     talk_and_compare(16000, 1, 0);
@@ -134,14 +134,17 @@ TEST_F(FramePath, TheHostHearsItselfWhileNoSetFits)
     EXPECT_EQ(handle().state, kStateNvRead);
 
     hang_up(uplink, kUplink);
-    misc[0] = 6;  // dB
+    misc[0] = -6;  // dB
     start({{0, misc}}, 16000);
     const std::vector<int16_t> out = talk(16000);
-    EXPECT_EQ(out[1], static_cast<int16_t>(mics[1] * 1.9952623149688795));
+    for (size_t i = 0; i < out.size(); ++i) {
+        ASSERT_EQ(out[i], static_cast<int16_t>(mics[i] * 0.50118723362727224)) << i;
+    }
 }
 
 TEST_F(FramePath, TriesToGetReadyOnceIn512Calls)
 {
+    g_resident_info.ul_bypass = 1;
     start({{0, misc_values({kHandsfree})}}, 16000);
     phone.clear_log();
     for (int i = 0; i < 1025; ++i) {
@@ -152,6 +155,7 @@ TEST_F(FramePath, TriesToGetReadyOnceIn512Calls)
         tries += line.text.find("is not SET_PARAM when do a process") != std::string::npos;
     }
     EXPECT_EQ(tries, 3);
+    EXPECT_EQ(handle().bypass[kUplink].bits, kBypassError | kBypassRequested);
 }
 
 TEST_F(FramePath, AFailingFrameLeavesAsItCame)
@@ -165,11 +169,21 @@ TEST_F(FramePath, AFailingFrameLeavesAsItCame)
 
 TEST_F(FramePath, PassesByOnRequest)
 {
-    phone.set_property("voip.algo.debug", "0x10000");
-    start({{0, misc_values({kHandsfree})}, {4, {}}}, 16000);
+    phone.set_property("voip.algo.debug", "0x30000");
+    NvValues misc = misc_values({kHandsfree});
+    misc[1] = -6;  // dB, for the downlink
+    start({{0, misc}, {4, {}}}, 16000);
     talk_and_compare(16000, 2, 0);
-    EXPECT_EQ(fake.applies, 0);
     EXPECT_EQ(handle().bypass[kUplink].bits, kBypassDebug);
+
+    ASSERT_EQ(rx.create(&downlink), 0);
+    const voip_stream_format_t format = format_of(16000);
+    ASSERT_EQ(rx.set_config(downlink, &format, 0, kHandsfree), 0);
+    std::vector<int16_t> in(320, 10000), out(320);
+    void* streams[] = {in.data(), out.data()};
+    EXPECT_EQ(rx.process(downlink, &format, streams, streams + 1), 0);
+    EXPECT_EQ(out, std::vector<int16_t>(320, 5011));
+    EXPECT_EQ(fake.applies, 0);
 }
 
 TEST_F(FramePath, RefusesBuffersThatItCantUse)
@@ -203,6 +217,8 @@ TEST_F(FramePath, RefusesBuffersThatItCantUse)
     format.sample_rate = 48000;
     EXPECT_EQ(rx.process(downlink, &format, full, full), -EINVAL);
     format.out_sample_rate = 0;  // not stated
+    EXPECT_EQ(rx.process(downlink, &format, full, full), 0);
+    format.sample_rate = 12800;  // no whole frames: through the adaptor
     EXPECT_EQ(rx.process(downlink, &format, full, full), 0);
     EXPECT_EQ(at(downlink)->statis.lost_frames[kDownlink], 320u * 2 + 960u);
 }

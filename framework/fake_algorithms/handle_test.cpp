@@ -12,7 +12,9 @@ protected:
     Handles()
     {
         fake = {};
-        write_sets({{0, misc_values({1, 2})}, {1, {}}, {4, {}}});
+        NvValues misc = misc_values({1, 2});
+        misc[5] = 0x0203;  // a music fade, whose history each direction owns
+        write_sets({{0, misc}, {1, {}}, {4, {}}});
     }
 };
 
@@ -38,6 +40,12 @@ TEST_F(Handles, ACreateThatFailsLeavesNothingBehind)
         EXPECT_EQ(g_voip_handle_count, 0u);
         EXPECT_EQ(param_info.buffer, nullptr) << "the shared configuration has to be given back";
     }
+    fake = {};
+    ASSERT_EQ(rx.create(&downlink), 0);
+    fake.size_result = -2;
+    EXPECT_EQ(tx.create(&uplink), -2);
+    EXPECT_NE(param_info.buffer, nullptr) << "the other direction still needs it";
+    hang_up(downlink, kDownlink);
 
     fake = {};
     write_sets({{0, misc_values({})}, {1, {}}});
@@ -97,13 +105,17 @@ TEST_F(Handles, AHandleIsFreedByItsLastUserInWhateverDirection)
     EXPECT_TRUE(phone.logged("handle is nullptr"));
 }
 
-TEST_F(Handles, AParameterSetLargerThanUsualGetsItsRoom)
+// The algorithms read 1024 bytes, however short the phone's sets are.
+TEST_F(Handles, ParameterSetsOfAnyLengthGetTheirRoom)
 {
-    std::string file = parameter_file({{0, misc_values({1})}, {1, {}}});
-    file.replace(file.find("512"), 3, "600");
-    phone.write("/chip_prod/etc/audio/voip/voip_default.xml", file);
-    ASSERT_EQ(tx.create(&uplink), 0);
-    EXPECT_EQ(at(uplink)->nv_bytes, 1200u);
+    for (const auto& [values, bytes] : {std::pair{"600", 1200u}, std::pair{"100", 1024u}}) {
+        std::string file = parameter_file({{0, misc_values({1})}, {1, {}}});
+        file.replace(file.find("512"), 3, values);
+        phone.write("/chip_prod/etc/audio/voip/voip_default.xml", file);
+        ASSERT_EQ(tx.create(&uplink), 0);
+        EXPECT_EQ(at(uplink)->nv_bytes, bytes);
+        hang_up(uplink, kUplink);
+    }
     EXPECT_TRUE(phone.logged("get invalid nv bytes(1200)"));
 }
 

@@ -2,6 +2,7 @@
 
 #include "framework/device_route.h"
 #include "framework/fake_algorithms/fake_algorithms.h"
+#include "framework/nv_store.h"
 #include "framework/test_call.h"
 
 namespace {
@@ -26,23 +27,27 @@ protected:
 TEST_F(NvUpdate, DeviceSceneAndHeadsetChooseTheSet)
 {
     std::map<int, NvValues> sets = {{0, misc_values(kDevices)}};
+    sets[0][0] = 6;  // dB
     for (int id = 1; id < 194; ++id) {
         sets[id] = {};
     }
     start(sets);
 
+    // What the monitor calls the device stands behind the set.
     const struct {
         uint32_t device;
         int32_t scene;
         uint8_t bt_nrec, hac;
         int32_t nvid;
+        uint32_t monitor_type;
     } cases[] = {
-        {0x1, 0, 0, 0, 1},  {0x2, 0, 0, 0, 4},   {0x3, 0, 0, 0, 9},   {0x4, 0, 0, 0, 2},
-        {0x8, 0, 0, 0, 3},  {0x20, 0, 0, 0, 6},  {0x40, 0, 0, 0, 7},  {0x4000000, 0, 0, 0, 5},
-        {0x40, 0, 1, 0, 8}, {0x777, 0, 0, 0, 6}, {0x777, 0, 1, 0, 8}, {0x1, 0, 0, 1, 18},
-        {0x1, 1, 0, 1, 18}, {0x1, 2, 0, 1, 193}, {0x2, 1, 0, 0, 94},  {0x2, 2, 0, 0, 179},
+        {0x1, 0, 0, 0, 1, 0},   {0x2, 0, 0, 0, 4, 1},   {0x3, 0, 0, 0, 9, 0},  {0x4, 0, 0, 0, 2, 3},
+        {0x8, 0, 0, 0, 3, 6},   {0x20, 0, 0, 0, 6, 4},  {0x40, 0, 0, 0, 7, 2}, {0x4000000, 0, 0, 0, 5, 7},
+        {0x777, 0, 0, 0, 6, 4}, {0x1, 0, 0, 1, 18, 0},  {0x1, 1, 0, 1, 18, 0}, {0x1, 2, 0, 1, 193, 0},
+        {0x2, 1, 0, 0, 94, 1},  {0x2, 2, 0, 0, 179, 1}, {0x40, 0, 1, 0, 8, 2}, {0x777, 0, 1, 0, 8, 4},
     };
     for (const auto& c : cases) {
+        EXPECT_EQ(handle().bypass[kUplink].gain_db, 6);
         g_resident_info.scene = c.scene;
         g_resident_info.bt_nrec = c.bt_nrec;
         g_resident_info.hac = c.hac;
@@ -51,13 +56,15 @@ TEST_F(NvUpdate, DeviceSceneAndHeadsetChooseTheSet)
         EXPECT_EQ(handle().nvid, c.nvid) << std::hex << c.device << " in scene " << c.scene;
         EXPECT_EQ(handle().state, kStateReady);
         EXPECT_EQ(handle().ctx.fixedPath, c.device == 0x1 ? 1u : 0u);
+        EXPECT_EQ(get_dev_type_for_dfx(), c.monitor_type) << std::hex << c.device;
     }
+    EXPECT_EQ(handle().bypass[kUplink].gain_db, 0) << "a Bluetooth headset that leaves the echo to the phone";
     EXPECT_TRUE(voip_algo_is_device_supported(0x100)) << "listed as an input device";
 
     const int updates = fake.params;
-    EXPECT_EQ(tx.set_device(uplink, 0, 0x2), 0);
+    EXPECT_EQ(tx.set_device(uplink, 0, 0x777), 0);
     EXPECT_EQ(fake.params, updates);
-    EXPECT_TRUE(phone.logged("set the same device: 0x2-0x0"));
+    EXPECT_TRUE(phone.logged("set the same device: 0x10-0x0"));
 }
 
 TEST_F(NvUpdate, MusicChoosesAmongTheSetsFor48k)
@@ -87,10 +94,14 @@ TEST_F(NvUpdate, MusicChoosesAmongTheSetsFor48k)
 
 TEST_F(NvUpdate, AMissingSetOfAnotherSceneFallsBack)
 {
-    start({{0, misc_values(kDevices)}, {4, {}}});
-    g_resident_info.scene = 1;
-    EXPECT_EQ(update_nv_params(&handle(), true, false), 0);
-    EXPECT_EQ(handle().nvid, 4);
+    start({{0, misc_values(kDevices)}, {1, {}}, {4, {}}});
+    for (const int32_t scene : {1, 2}) {
+        g_resident_info.scene = scene;
+        for (const auto& [device, nvid] : {std::pair{0x1, 1}, std::pair{0x2, 4}}) {
+            tx.set_device(uplink, 0, static_cast<uint32_t>(device));
+            EXPECT_EQ(handle().nvid, nvid);
+        }
+    }
     EXPECT_TRUE(phone.logged("nvid(94) failed. Try the default scene nvid(4)"));
 }
 
@@ -130,6 +141,29 @@ TEST_F(NvUpdate, WhatCantBeUsedSwitchesToBypass)
         EXPECT_EQ(handle().bypass[kUplink].bits, kBypassError);
         EXPECT_EQ(handle().bypass[kDownlink].bits, kBypassError);
         EXPECT_TRUE(phone.logged(c.text)) << c.text;
+    }
+}
+
+// The frame path has no room for more channels, and needs at least these.
+TEST_F(NvUpdate, LayoutsHaveLimits)
+{
+    start({{0, misc_values(kDevices)}, {4, {}}});
+    auto* const set = const_cast<uint16_t*>(get_voip_nv_parameters(4, nullptr));
+    const struct {
+        int least, most;
+    } kLimits[] = {{1, 6}, {0, 4}, {1, 2}, {1, 1}, {1, 2}, {1, 40}};  // the five streams' channels; ms
+    for (int value = 0; value < 6; ++value) {
+        const auto [least, most] = kLimits[value];
+        for (const int count : {least - 1, least, most, most + 1}) {
+            if (count < (value == 0 ? 1 : 0)) {
+                continue;
+            }
+            const uint16_t layout[] = {2, 1, 1, 1, 1, 10, 16};
+            std::copy(std::begin(layout), std::end(layout), set);
+            set[value] = static_cast<uint16_t>(count);
+            const bool fits = count >= least && count <= most;
+            EXPECT_EQ(update_nv_params(&handle(), true, true), fits ? 0 : -EINVAL) << count << " for " << value;
+        }
     }
 }
 

@@ -1,5 +1,6 @@
 // libai_client.so: an NPU whose networks are functions of the test.
 // ai_client_hooks.h says what tests can see and change.
+#include <cmath>
 #include <string>
 
 #include "platform/host/ai_client_hooks.h"
@@ -120,7 +121,8 @@ PHONE_API void* NEXA_TensorBuffer_create(int32_t n, int32_t c, int32_t h, int32_
 {
     if (npu_called("NEXA_TensorBuffer_create"))
         return nullptr;
-    auto* tensor = new Tensor{std::vector<float>(static_cast<size_t>(n) * c * h * w)};
+    // New memory holds anything: not-a-number shows in every result that it reaches.
+    auto* tensor = new Tensor{std::vector<float>(static_cast<size_t>(n) * c * h * w, std::nanf(""))};
     phone::add_npu_handle(tensor, "tensor");
     return tensor;
 }
