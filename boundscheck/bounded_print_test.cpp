@@ -49,7 +49,7 @@ TEST(BoundedPrint, FlagsWidthAndPrecisionOfIntegers)
     EXPECT_EQ(print("%5-d|%05d|%+05d|%+d|% d|%+ d|%+u", 5, 5, 5, 5, 5, 5, 5u), "5    |00005|+0005|+5| 5|+5|5");
     EXPECT_EQ(print("%*d|%.*d|%.*d|%.d", -4, 7, 3, 7, -1, 0, 0), "7   |007|0|");
     EXPECT_EQ(print("%.600d", 1), string(511, '0') + "1");
-    EXPECT_EQ(print("%#x %#X %#x %#o %#o %#.0o", 255, 255, 0, 8, 0, 0), "0xff 0XFF 0 010 0 0");
+    EXPECT_EQ(print("%#x %#X %#x %o %#o %#o %#.0o", 255, 255, 0, 8, 8, 0, 0), "0xff 0XFF 0 10 010 0 0");
     EXPECT_EQ(print("%#08x|%-#8x|%#8X", 255, 255, 255), "0x0000ff|0xff    |    0XFF");
 }
 
@@ -63,6 +63,8 @@ TEST(BoundedPrint, SizesOfIntegers)
               "1002003004005 1002003004005 1002003004005 1002003004005 1002003004005 1002003004005 7 8");
     EXPECT_EQ(print("%+hd%+hhd%+ld%+lld%+jd%+zd%+td%+I64d%+I32d", 1, 2, 3L, 4LL, 5L, 6L, 7L, 8L, 9),
               "+1+2+3+4+5+6+7+8+9");
+    EXPECT_EQ(print("%Ii %Io %Iu %Ix %IX", 1LL << 36, 1LL << 36, 1LL << 36, 10LL << 36, 10LL << 36),
+              "68719476736 1000000000000 68719476736 a000000000 A000000000");
     EXPECT_EQ(print("%Iq %I3 %I6 %I", 1), "Iq I3 I6 I");
 }
 

@@ -59,7 +59,7 @@ TEST(BoundedScan, Integers)
         {"99999999999999999999", "%lld", 1, INT64_MAX},
         {"-99999999999999999999", "%ld", 1, uint64_t{1} << 63},
         {"18446744073709551614", "%I64u", 1, UINT64_MAX - 1},
-        {"10000000000000000", "%I64x", 1, UINT64_MAX},
+        {"100000000000000000", "%I64x", 1, UINT64_MAX},
         {"2000000000000000000000", "%llo", 1, UINT64_MAX},
         {"18446744073709551616", "%zu", 1, UINT64_MAX},
         {"-9223372036854775808", "%jd", 1, uint64_t{1} << 63},
@@ -171,8 +171,9 @@ TEST(BoundedScan, HowAScanEnds)
     EXPECT_EQ(sscanf_s("ab cd", "%s%c%n", text, 4, text + 4, 1, &x), 2);
     EXPECT_EQ(string(text, 6), "ab\0# #"s);
     EXPECT_EQ(x, 3);
-    EXPECT_EQ(sscanf_s("hello", "%s%n", text, 6, &x), 1);
-    EXPECT_EQ(x, 5);
+    int64_t position = -1;
+    EXPECT_EQ(sscanf_s("hello", "%s%ln", text, 6, &position), 1);
+    EXPECT_EQ(position, 5);
     EXPECT_EQ(sscanf_s(nullptr, "%d", &x), -1);
     EXPECT_EQ(swscanf_s(L"1", nullptr, &x), -1);
     EXPECT_EQ(scanf_s(nullptr), -1);

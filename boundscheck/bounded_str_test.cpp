@@ -89,6 +89,7 @@ TEST(BoundedString, CountedCopy)
     const std::vector<TextCase> cases = {
         {"", 0, 5, "hello", 0, 4, SEC_OK, "hell\0#"s},
         {"", 0, 5, "hello", 0, 5, SEC_ERANGE_RESET, "\0####"s},
+        {"", 0, 5, "hello", 0, 1, SEC_OK, "h\0###"s},
         {"", 0, 5, "hello", 0, 0, SEC_OK, "\0####"s},
         {"", 0, 5, "hi", 0, 100, SEC_OK, "hi\0##"s},
         {"", 0, 5, "hi", 0, SEC_MAX_LEN + 1, SEC_ERANGE_RESET, "\0####"s},
@@ -112,6 +113,7 @@ TEST(BoundedString, Append)
         {"abc\0"s, 0, 12, nullptr, 0, 0, SEC_ERANGE_RESET, "\0bc\0#"s},
         {"abc", 0, 3, nullptr, 0, 0, SEC_EINVAL_RESET, "\0bc#"s},
         {"abc", 0, 3, nullptr, 3, 0, SEC_EINVAL_RESET, "\0bc#"s},
+        {"abc", 0, 3, nullptr, 1, 0, SEC_EOVERLAP_RESET, "\0bc#"s},
         {"abc", 0, 3, "x", 0, 0, SEC_EINVAL_RESET, "\0bc#"s},
     };
     check_texts<char>(kAppend, cases);

@@ -199,11 +199,16 @@ TEST_F(Call, TellsTheMonitorAndOutlivesIt)
     for (const auto& [call, count] : expected) {
         EXPECT_EQ(phone::monitor_count(call), count) << call;
     }
+    std::vector<int64_t> complexity;
     for (const phone::MonitorCall& call : phone::monitor_calls()) {
         if (call.name.ends_with(" process")) {
             EXPECT_EQ(call.arguments, std::vector<int64_t>{160}) << call.name << ": samples per channel of 10 ms";
         }
+        if (call.name == "quality complexity") {
+            complexity.push_back(call.arguments[0]);
+        }
     }
+    EXPECT_EQ(complexity, (std::vector<int64_t>{3, 3, 2, 2})) << "two frames up, two down";
     using Commands = std::vector<std::vector<int64_t>>;
     const auto commands = [] {
         Commands all;

@@ -67,6 +67,7 @@ struct Adaptor {
         const byte_buffer_t from = {bytes, in.data()}, echo = {bytes, ref.data()};
         byte_buffer_t to = {room, out.data()};
         EXPECT_EQ(algo_adaptor_process(self, &from, &to, with_ref ? &echo : nullptr), expected);
+        EXPECT_TRUE(expected == 0 || to.bytes == 0);
         out.resize(to.bytes / 2);
         return out;
     }
@@ -148,11 +149,12 @@ TEST(FrameAdaptor, ChecksItsConfiguration)
 {
     Algorithm algorithm;
     const algo_adaptor_config_t good = config_for(algorithm, 640);
-    algo_adaptor_config_t bad[4] = {good, good, good, good};
+    algo_adaptor_config_t bad[5] = {good, good, good, good, good};
     bad[0].in_once_rbytes = 0;
     bad[1].out_once_wbytes = 0;
     bad[2].process_callback = nullptr;
     bad[3].bytes_per_sec[1] = 0;
+    bad[4].bytes_per_sec[0] = 0;
     for (const auto& config : bad) {
         EXPECT_EQ(algo_adaptor_create(&config), nullptr);
     }

@@ -77,6 +77,21 @@ TEST_F(MusicFade, ClimbsFromTheLoudnessBefore)
     EXPECT_TRUE(phone.logged("no fade-out"));
 }
 
+TEST_F(MusicFade, VoiceEndsItAtOnceAndTheNextOneHasFullSteps)
+{
+    init(0x0203);
+    const auto start = [this](uint8_t music) {
+        handle.frame_stats.ulMusic = music;
+        fade().start = 1;
+    };
+    start(1);
+    EXPECT_EQ(play(10000), 1761);
+    start(0);
+    EXPECT_EQ(play(10000), 10000);
+    start(1);
+    EXPECT_THAT(play(10000, 4), ElementsAre(6021, 6021, 6989, 6989));
+}
+
 TEST_F(MusicFade, StaysOffWhereItCantWork)
 {
     handle.frame_stats.ulMusic = 1;

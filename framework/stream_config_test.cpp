@@ -13,6 +13,8 @@ protected:
         NvValues misc = misc_values({1, 2});
         misc[2] = kAlgoRate16k | kAlgoRate48k;
         write_sets({{0, misc}, {1, {}}, {4, {}}, {19, {}}, {22, {}}});
+        phone.write("/chip_prod/etc/audio/voip/voip_pkg_list.xml",
+                    R"(<L><BLOCK_LIST NUM="1"><PKG NAME="slow"/></BLOCK_LIST></L>)");
         EXPECT_EQ(tx.create(&uplink), 0);
         EXPECT_EQ(rx.create(&downlink), 0);
     }
@@ -61,6 +63,10 @@ TEST_F(StreamConfig, TheAlgorithmRateRisesWithTheStream)
     EXPECT_EQ(at(uplink)->algo_config.rate, 48000u);
     EXPECT_EQ(configure_uplink(16000), 0);
     EXPECT_EQ(at(uplink)->algo_config.rate, 48000u);
+    tx.setParameter(uplink, "VOIP_PKGNAME=slow");
+    EXPECT_EQ(configure_uplink(48000), 0);
+    EXPECT_EQ(at(uplink)->algo_config.rate, 16000u);
+    tx.setParameter(uplink, "VOIP_PKGNAME=");
 
     EXPECT_EQ(configure_downlink(16000), 0);
     EXPECT_EQ(configure_downlink(48000), 0);

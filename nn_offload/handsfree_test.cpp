@@ -51,7 +51,7 @@ TEST_F(Handsfree, GivesTheNetworkTheBlocksArraysAsFloats)
     block.exponent_a01 = 0;
     block.exponent_a23 = 1;
     block.exponent_b = -1;
-    block.exponent_c0 = std::numeric_limits<int32_t>::max();
+    block.exponent_c0 = 2;
     block.exponent_c1 = std::numeric_limits<int32_t>::min();
     block.a[0][0] = 32768;
     block.a[1][513] = -1;
@@ -59,7 +59,7 @@ TEST_F(Handsfree, GivesTheNetworkTheBlocksArraysAsFloats)
     block.a[3][0] = 65536;
     block.b[0][1027] = 32768;
     block.b[1][0] = std::numeric_limits<int32_t>::min();
-    block.c[0][513] = 5;
+    block.c[0][513] = 65536;
     block.c[1][0] = -5;
     ASSERT_EQ(process(-70000), 0);
     Dsp::result(0);
@@ -76,7 +76,7 @@ TEST_F(Handsfree, GivesTheNetworkTheBlocksArraysAsFloats)
     EXPECT_EQ(in[2][514], 1.0f);
     EXPECT_EQ(in[3][1027], 2.0f);
     EXPECT_EQ(in[3][1028], -131072.0f);
-    EXPECT_EQ(in[4][513], 0.0f);
+    EXPECT_EQ(in[4][513], 0.5f);
     EXPECT_EQ(in[4][514], -std::numeric_limits<float>::infinity());
     EXPECT_EQ(in[4][515], 0.0f);
 }

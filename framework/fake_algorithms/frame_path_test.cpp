@@ -54,18 +54,27 @@ TEST_F(FramePath, ANewSetWaitsForTheEndOfTheBuffer)
 {
     NvValues misc = misc_values({kHandsfree});
     misc[3] = 1;  // microphone check on
+    phone.add_monitor();
     start({{0, misc}, {4, layout(1, 1, 10, 16)}, {12, layout(6, 2, 16, 16)}}, 16000);
     talk_and_compare(16000, 2, 0);
 
     std::vector<size_t> blocks;
     fake.on_apply = [&](VqeFrameStats& stats) {
         stats.micBlocked = 1 << 2;  // the main one
+        stats.micRms[0] = -30;
+        stats.micRms[1] = -31;
         blocks.push_back(handle().algo_buf_bytes);
     };
     talk_and_compare(16000, 1, 0);
     EXPECT_EQ(blocks, std::vector<size_t>(2, blocks.at(0)));
     EXPECT_EQ(handle().nvid, 12);
     EXPECT_EQ(fake.layout.msPerFrame, 16);
+    for (const phone::MonitorCall& call : phone::monitor_calls()) {
+        if (call.name == "micstem nv change") {
+            EXPECT_EQ(call.data, (std::vector<uint8_t>{0xE2, 0xFF, 0xE1, 0xFF})) << "-30 and -31 dB";
+        }
+    }
+    EXPECT_EQ(phone::monitor_count("micstem nv change"), 1);
     talk_and_compare(16000, 12, 256 - 64);  // 20 ms are no whole number of frames any more
 
     // The way back begins in the middle of the adaptor's work.
@@ -130,7 +139,9 @@ TEST_F(FramePath, TheHostHearsItselfWhileNoSetFits)
     // A new rate, and the set for it can't be used: the old byte counts must not be.
     fake.init_result = -19;
     configure(16000);
+    const int before = fake.applies;
     talk_and_compare(16000, 3, 0);
+    EXPECT_EQ(fake.applies, before);
     EXPECT_EQ(handle().state, kStateNvRead);
 
     hang_up(uplink, kUplink);
@@ -172,7 +183,9 @@ TEST_F(FramePath, PassesByOnRequest)
     phone.set_property("voip.algo.debug", "0x30000");
     NvValues misc = misc_values({kHandsfree});
     misc[1] = -6;  // dB, for the downlink
-    start({{0, misc}, {4, {}}}, 16000);
+    NvValues two_outputs = layout(1, 1, 10, 16);
+    two_outputs[1] = 2;
+    start({{0, misc}, {4, two_outputs}}, 16000);
     talk_and_compare(16000, 2, 0);
     EXPECT_EQ(handle().bypass[kUplink].bits, kBypassDebug);
 
@@ -227,15 +240,17 @@ TEST_F(FramePath, MusicInTheDownlinkSelectsItsSet)
 {
     NvValues misc = misc_values({kHandsfree});
     misc[2] = kAlgoRate48k;
+    misc[5] = 0x0203;  // the new set fades in
     write_sets({{0, misc}, {22, {}}, {58, {}}});
     ASSERT_EQ(rx.create(&downlink), 0);
     const voip_stream_format_t format = format_of(48000);
     ASSERT_EQ(rx.set_config(downlink, &format, 0, kHandsfree), 0);
     fake.on_apply = [](VqeFrameStats& stats) { stats.dlMusic = 1; };
-    std::vector<int16_t> in(960), out(960);
+    std::vector<int16_t> in(960, 10000), out(960);
     void* streams[] = {in.data(), out.data()};
     EXPECT_EQ(rx.process(downlink, &format, streams, streams + 1), 0);
     EXPECT_EQ(at(downlink)->nvid, 58);
+    EXPECT_EQ(out[0], 1761);
     EXPECT_TRUE(phone.logged("[DL-MUSIC] detected"));
 }
 

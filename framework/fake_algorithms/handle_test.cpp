@@ -60,6 +60,8 @@ TEST_F(Handles, TheLastReleaseOfEitherDirectionFreesTheSharedConfiguration)
         ASSERT_EQ(rx.create(&downlink), 0);
         EXPECT_EQ(g_handle, downlink);
         EXPECT_EQ(g_handle1, downlink);
+        EXPECT_EQ(get_algo_instance_for_dfx(), &at(downlink)->ctx);
+        EXPECT_EQ(get_algo_info_for_dfx(), &at(downlink)->frame_stats);
         hang_up(uplink_first ? uplink : downlink, uplink_first ? kUplink : kDownlink);
         EXPECT_EQ(g_voip_handle_count, 1u);
         EXPECT_NE(param_info.buffer, nullptr);
@@ -75,17 +77,22 @@ TEST_F(Handles, AHandleIsFreedByItsLastUserInWhateverDirection)
 {
     ASSERT_EQ(tx.create(&uplink), 0);
     void* const first = uplink;
+    const voip_stream_format_t format = format_of(16000);
+    ASSERT_EQ(tx.set_config(uplink, &format, 0, kDeviceHandset), 0);
     ASSERT_EQ(tx.create(&uplink), 0);
     ASSERT_EQ(rx.create(&uplink), 0);
     EXPECT_EQ(uplink, first);
     EXPECT_EQ(g_voip_handle_count, 1u);
     EXPECT_TRUE(phone.logged("handle created yet. use count ul/dl: 2/0, dir: UL"));
 
+    g_resident_info.md_mode = 1;
     EXPECT_EQ(rx.release(uplink), 0);
+    EXPECT_EQ(g_resident_info.md_mode, -1) << "chosen for one call";
     EXPECT_EQ(rx.release(uplink), 0);  // one too many changes nothing
     EXPECT_EQ(at(uplink)->use_count[kDownlink], 0);
     EXPECT_EQ(tx.release(uplink), 0);
     EXPECT_EQ(g_handle, first);
+    talk(16000);
     EXPECT_EQ(tx.release(uplink), 0);
     uplink = nullptr;
     EXPECT_EQ(g_voip_handle_count, 0u);

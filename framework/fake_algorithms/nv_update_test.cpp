@@ -60,6 +60,7 @@ TEST_F(NvUpdate, DeviceSceneAndHeadsetChooseTheSet)
     }
     EXPECT_EQ(handle().bypass[kUplink].gain_db, 0) << "a Bluetooth headset that leaves the echo to the phone";
     EXPECT_TRUE(voip_algo_is_device_supported(0x100)) << "listed as an input device";
+    EXPECT_FALSE(voip_algo_is_device_supported(0));
 
     const int updates = fake.params;
     EXPECT_EQ(tx.set_device(uplink, 0, 0x777), 0);

@@ -47,6 +47,10 @@ TEST_F(TestCall, LeavesItsRecordings)
     ASSERT_EQ(rx.process(downlink, &format, streams + 3, streams + 4), 0);
     EXPECT_THAT(phone.read(kTunerFile), testing::StrEq("version: fake, release time: now, nvid: 4, ul/dl err: 0/0.\n"));
 
+    EXPECT_EQ(at(uplink)->rms.frame_count[kUplink], 2u);
+    EXPECT_EQ(at(downlink)->rms.frame_count[kDownlink], 2u);
+    EXPECT_EQ(at(uplink)->statis.total_frames[kUplink], kFrames);
+
     fake.apply_result = -110;
     at(uplink)->dump.dump_mask = at(downlink)->dump.dump_mask = 0;
     ASSERT_EQ(tx.process(uplink, &format, streams, streams + 2), 0);
