@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <tuple>
 
 #include "platform/host/test_phone.h"
 
@@ -34,6 +35,7 @@ protected:
         std::fill(std::begin(g_ai_voice_state), std::end(g_ai_voice_state), kAiVoiceOn);
         g_dsp_lvm_enable = g_dsp_dhf_enable = g_dsp_bwe_enable = 0;
     }
+    ~DspChannel() override { EXPECT_EQ(TestPhone::next_descriptor(), descriptor_) << "a device or file is still open"; }
 
     // Module, parameter id and value of the one message that a setting makes.
     std::vector<int> sent(const char* path, const char* name, const char* key, const char* value)
@@ -59,6 +61,7 @@ protected:
     }
 
     TestPhone phone_;
+    const int descriptor_ = TestPhone::next_descriptor();
 };
 
 }  // namespace
@@ -158,10 +161,15 @@ TEST_F(DspChannel, RemembersEnableSettingsUntilTheNextCall)
         set_parameter_to_dsp("VOICE", name, "Enable", "true");
         EXPECT_EQ(enabled(name), "true");
     }
-    set_parameter_to_dsp("VOICE", "PHONE", "STATUS", "PICKUP");
-    EXPECT_EQ(enabled("LVM"), "false");
-    EXPECT_EQ(enabled("DHF"), "false");
-    EXPECT_EQ(enabled("BWE"), "true");
+    for (const auto& [name, key, value] :
+         {std::tuple{"PHONE", "STATUS", "PICKUP"}, std::tuple{"ALGO", "DeviceChange", "true"}}) {
+        set_parameter_to_dsp("VOICE", "LVM", "Enable", "true");
+        set_parameter_to_dsp("VOICE", "DHF", "Enable", "true");
+        set_parameter_to_dsp("VOICE", name, key, value);
+        EXPECT_EQ(enabled("LVM"), "false") << name;
+        EXPECT_EQ(enabled("DHF"), "false") << name;
+        EXPECT_EQ(enabled("BWE"), "true") << name;
+    }
     EXPECT_EQ(enabled("WNR"), "false");
     EXPECT_EQ(enabled("ALGO"), "(null)");
 }

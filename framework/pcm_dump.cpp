@@ -295,6 +295,13 @@ void open_cta_dump_files(algo_handle_t* handle, const VqeSysConfig* config)
         }
         if (dump.fps[point] != nullptr) {
             std::fclose(dump.fps[point]);
+            dump.fps[point] = nullptr;
+        }
+        // The other direction's handle may have begun a file of this name within the same second. What it records
+        // must stay; a file of this handle's own sound replaces one that can only be empty.
+        const uint32_t direction = point < kDumpAlgoDownlinkIn ? kUplink : kDownlink;
+        if (handle->use_count[direction] == 0 && is_in_use(path)) {
+            continue;
         }
         open_file(dump, path, point, __func__);
         if (dump.fps[point] == nullptr) {
@@ -303,6 +310,7 @@ void open_cta_dump_files(algo_handle_t* handle, const VqeSysConfig* config)
         const DumpHeader header = {kHeaderMagic, config->rate, config->channels[point - kDumpAlgoUplinkIn], kPcm16,
                                    config->msPerFrame};
         const size_t written = std::fwrite(&header, 1, sizeof(header), dump.fps[point]);
+        std::fflush(dump.fps[point]);  // not later, over a header of the other handle
         if (written != sizeof(header)) {
             LOG_ERROR(kTag, "write cta dump %{public}d error: %{public}d, ret/bytes: %{public}zu/%{public}zu",
                       static_cast<int>(point), errno, written, sizeof(header));

@@ -60,6 +60,7 @@ protected:
     {
         hang_up(uplink, kUplink);
         hang_up(downlink, kDownlink);
+        EXPECT_EQ(phone.next_descriptor(), descriptor_) << "a file is still open";
         g_algo_place_by_rate[0] = g_algo_place_by_rate[1] = 1;
     }
 
@@ -126,4 +127,5 @@ protected:
 
 private:
     int next_sample_ = 0;
+    const int descriptor_ = phone::TestPhone::next_descriptor();
 };

@@ -15,6 +15,7 @@ constexpr const char* kRecordings = "/data/vendor/log/audio_logs/audio_hook/voip
 constexpr const char* kTunerFile = "/data/vendor/log/audio_logs/log_tuner_info";
 constexpr const char* kTimingFile = "/chip_prod/etc/audio/voip/log/process_time.txt";
 constexpr size_t kFrames = 320, kFrame = 160;
+constexpr int kEarlyBuffers = 5;
 
 using Samples = std::vector<int16_t>;
 
@@ -33,9 +34,6 @@ TEST_F(TestCall, LeavesItsRecordings)
     ASSERT_EQ(tx.create(&uplink), 0);
     ASSERT_EQ(tx.set_config(uplink, &format, 0, kDeviceHandsfree), 0);
     EXPECT_EQ(at(uplink)->rms.frames_per_report[kUplink], 100u);
-    ASSERT_EQ(rx.create(&downlink), 0);
-    ASSERT_EQ(rx.set_config(downlink, &format, 0, kDeviceHandsfree), 0);
-
     // Each stream has samples of its own, and the algorithms change them.
     Samples microphones(4 * kFrames), reference(kFrames), sent(4 * kFrames), far_end(kFrames), played(kFrames);
     std::iota(microphones.begin(), microphones.end(), int16_t{1});
@@ -43,13 +41,18 @@ TEST_F(TestCall, LeavesItsRecordings)
     std::iota(far_end.begin(), far_end.end(), int16_t{20000});
     void* const in[] = {microphones.data(), reference.data()};
     void* streams[] = {in[0], in[1], sent.data(), far_end.data(), played.data()};
-    ASSERT_EQ(tx.process(uplink, &format, streams, streams + 2), 0);
+    for (int i = 0; i < kEarlyBuffers; ++i) {
+        ASSERT_EQ(tx.process(uplink, &format, streams, streams + 2), 0);
+    }
+    // The other direction begins within the same second: their recordings have the same names.
+    ASSERT_EQ(rx.create(&downlink), 0);
+    ASSERT_EQ(rx.set_config(downlink, &format, 0, kDeviceHandsfree), 0);
     ASSERT_EQ(rx.process(downlink, &format, streams + 3, streams + 4), 0);
     EXPECT_THAT(phone.read(kTunerFile), testing::StrEq("version: fake, release time: now, nvid: 4, ul/dl err: 0/0.\n"));
 
-    EXPECT_EQ(at(uplink)->rms.frame_count[kUplink], 2u);
+    EXPECT_EQ(at(uplink)->rms.frame_count[kUplink], 2u * kEarlyBuffers);
     EXPECT_EQ(at(downlink)->rms.frame_count[kDownlink], 2u);
-    EXPECT_EQ(at(uplink)->statis.total_frames[kUplink], kFrames);
+    EXPECT_EQ(at(uplink)->statis.total_frames[kUplink], kFrames * kEarlyBuffers);
 
     fake.apply_result = -110;
     at(uplink)->dump.dump_mask = at(downlink)->dump.dump_mask = 0;
@@ -95,8 +98,16 @@ TEST_F(TestCall, LeavesItsRecordings)
         Samples& all = found[name.substr(name.find('_') + 1)];
         all.insert(all.end(), samples.begin(), samples.end());
     }
-    EXPECT_EQ(found, expected);
+    for (const auto& [name, samples] : expected) {
+        const size_t buffers = name.find('u') != std::string::npos ? kEarlyBuffers : 1;
+        Samples all;
+        for (size_t i = 0; i < buffers; ++i) {
+            all.insert(all.end(), samples.begin(), samples.end());
+        }
+        EXPECT_TRUE(found[name] == all) << name;
+    }
+    EXPECT_EQ(found.size(), expected.size());
     EXPECT_THAT(phone.read(kTimingFile),
-                testing::MatchesRegex("(\\[UL NORMAL-[01]\\] .*\n){2}(\\[DL NORMAL-[01]\\] .*\n){2}"));
+                testing::MatchesRegex("(\\[UL NORMAL-[0-9]\\] .*\n){10}(\\[DL NORMAL-[01]\\] .*\n){2}"));
     EXPECT_FALSE(phone.exists(kTunerFile));
 }

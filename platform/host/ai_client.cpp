@@ -34,8 +34,20 @@ struct ModelTensorsWithShapes : ModelTensors {
 struct ModelDescription {
     const char* name;
     const char* path;
-    uint8_t others[56];
+    uint64_t zero_16;
+    const char *empty_24, *empty_32;
+    uint64_t zero_40;
+    const char* empty_48;
+    int32_t one_56, one_60, one_64, zero_68;
+
+    // What else stands in the record, as the real library wants it.
+    bool is_sound() const
+    {
+        return zero_16 == 0 && *empty_24 == 0 && *empty_32 == 0 && zero_40 == 0 && *empty_48 == 0 && one_56 == 1 &&
+               one_60 == 1 && one_64 == 1 && zero_68 == 0;
+    }
 };
+static_assert(sizeof(ModelDescription) == 72);
 
 Tensor* tensor_of(void* handle)
 {
@@ -85,7 +97,7 @@ PHONE_API int32_t NEXA_ModelManager_loadFromModelDescriptions(void* handle, cons
     if (const auto answer = npu_called("NEXA_ModelManager_loadFromModelDescriptions"))
         return *answer;
     Manager* manager = manager_of(handle);
-    if (manager == nullptr || models == nullptr || count != 1 || models->path == nullptr)
+    if (manager == nullptr || models == nullptr || count != 1 || models->path == nullptr || !models->is_sound())
         return -1;
     manager->model = models->name;
     return std::string(models->path).ends_with("/" + manager->model) ? 0 : -1;

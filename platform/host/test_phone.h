@@ -129,6 +129,14 @@ struct TestPhone {
         return false;
     }
 
+    // What the next opened file will be called: as before, unless something was left open.
+    static int next_descriptor()
+    {
+        const int next = dup(STDERR_FILENO);
+        close(next);
+        return next;
+    }
+
     void clear_log()
     {
         const std::lock_guard guard(log_lock_);
