@@ -102,6 +102,7 @@ TEST(BoundedScan, TextsCharactersAndSets)
         {"ab", "%3c", 3, 1, "ab#"},
         {"abc", "%3c", 2, 0, "\0b#"s},
         {"abc]", "%[a-c]", 8, 1, "abc\0#"s},
+        {"adgb", "%[adg]", 8, 1, "adg\0#"s},
         {"x,y", "%[^,]", 8, 1, "x\0#"s},
         {"a]b", "%[]a]", 8, 1, "a]\0#"s},
         {"a]b", "%[^]]", 8, 1, "a\0#"s},
@@ -167,6 +168,8 @@ TEST(BoundedScan, HowAScanEnds)
     EXPECT_EQ(sscanf_s("z", "%y"), -1);
     EXPECT_EQ(sscanf_s("yz", "%y%"), -1);
     EXPECT_EQ(sscanf_s("1", "%*d"), 0);
+    EXPECT_EQ(sscanf_s("ab 9", "%*s%d", &x), 1);
+    EXPECT_EQ(x, 9);
     EXPECT_EQ(sscanf_s("1 2", "%d", nullptr), -1);
     EXPECT_EQ(sscanf_s("ab cd", "%s%c%n", text, 4, text + 4, 1, &x), 2);
     EXPECT_EQ(string(text, 6), "ab\0# #"s);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <ctime>
 #include <string>
 
@@ -12,9 +13,11 @@ using phone::TestPhone;
 TEST(Clock, UnknownClockIsTheMonotonicOne)
 {
     TestPhone phone;
+    const std::chrono::nanoseconds start = std::chrono::steady_clock::now().time_since_epoch();
     const int64_t before = systemTime(1);
     const int64_t between = systemTime(5);
-    EXPECT_GT(before, 0);
+    EXPECT_GE(before, start.count());
+    EXPECT_LT(before, start.count() + 3'600'000'000'000);
     EXPECT_GE(between, before);
     EXPECT_GE(systemTime(1), between);
     EXPECT_TRUE(phone.logged("use type CLOCK_MONOTONIC"));

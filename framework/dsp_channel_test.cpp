@@ -6,6 +6,7 @@
 #include <cstring>
 #include <tuple>
 
+#include "framework/mbdrc_config.h"
 #include "platform/host/test_phone.h"
 
 using phone::TestPhone;
@@ -209,7 +210,16 @@ TEST_F(DspChannel, CompressorFileGoesOutInChunks)
 TEST_F(DspChannel, UnusableCompressorFilesAreRefused)
 {
     const std::string folder = "/data/data/com.zentrix.mbdrc/files/";
-    const std::string long_list = "[" + std::string(256, ',') + "1]";
+    std::string blocks(4097, 'x');  // one byte too many doesn't count
+    blocks[4095] = 'y';
+    phone_.write(folder + "whole.cfg", blocks);
+    mbdrc_config_t whole = {};
+    EXPECT_EQ(read_mbdrc_config("whole.cfg", &whole), 0);
+    EXPECT_EQ(whole.bytes, 4096u);
+    EXPECT_EQ(whole.values[2047], 'x' | 'y' << 8);
+
+    std::string long_list = "[";
+    long_list.append(256, ',').append("1]");
     phone_.write(folder + "short.cfg", std::string(4095, 'x'));
     phone_.write(folder + "text.txt", std::string(4096, 'x'));
     phone_.write("/data/data/com.zentrix.mbdrc/secret.cfg", std::string(4096, 'x'));

@@ -57,6 +57,7 @@ TEST(Statistics, AverageLevelsAtTheInterval)
     handle.frame_stats.refRms[0] = -45;
     handle.frame_stats.refRms[1] = -41;
     handle.frame_stats.dlInRms = -50;
+    handle.frame_stats.dlOutRms = -60;
     for (int frame = 0; frame < 80; ++frame) {
         rms_count(&handle, true);
     }
@@ -71,7 +72,7 @@ TEST(Statistics, AverageLevelsAtTheInterval)
     for (int frame = 0; frame < 62; ++frame) {
         rms_count(&handle, false);
     }
-    EXPECT_THAT(handle.rms.average, ElementsAreArray({-30, 0, 0, -33, -20, -45, -41, -50, 0}));
+    EXPECT_THAT(handle.rms.average, ElementsAreArray({-30, 0, 0, -33, -20, -45, -41, -50, -60}));
 
     g_voip_misc_nv.rms_print_interval = 0;
     rms_init(&handle);

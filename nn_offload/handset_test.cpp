@@ -384,6 +384,7 @@ TEST_F(HandsetWithPnr, LetsRegAndPnrTakeTurnsOnTheNpu)
         EXPECT_TRUE(phone_.logged("UnLoadREGModel fail"));
         EXPECT_FALSE(handset::g_reg_loaded);
         EXPECT_EQ(answer(kModePnr).scalar, 1) << "from fresh states";
+        EXPECT_EQ(last_inputs("aipnr.omc")[5][25], 0.0f) << "the mask opens anew";
         EXPECT_EQ(answer(kModePnr).scalar, 2);
         phone::script_npu("NEXA_ModelManager_unloadModel", -9);
     }

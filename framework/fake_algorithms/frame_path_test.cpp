@@ -2,6 +2,7 @@
 
 #include "framework/device_route.h"
 #include "framework/fake_algorithms/fake_algorithms.h"
+#include "framework/nv_store.h"
 #include "framework/test_call.h"
 
 namespace {
@@ -143,6 +144,9 @@ TEST_F(FramePath, TheHostHearsItselfWhileNoSetFits)
     talk_and_compare(16000, 3, 0);
     EXPECT_EQ(fake.applies, before);
     EXPECT_EQ(handle().state, kStateNvRead);
+    const_cast<uint16_t*>(get_voip_nv_parameters(4, nullptr))[5] = 41;  // ms: no such frames
+    configure(48000);
+    EXPECT_EQ(talk(48000), mics);
 
     hang_up(uplink, kUplink);
     misc[0] = -6;  // dB
@@ -180,7 +184,7 @@ TEST_F(FramePath, AFailingFrameLeavesAsItCame)
 
 TEST_F(FramePath, PassesByOnRequest)
 {
-    phone.set_property("voip.algo.debug", "0x30000");
+    phone.set_property("voip.algo.debug", "0x10000");
     NvValues misc = misc_values({kHandsfree});
     misc[1] = -6;  // dB, for the downlink
     NvValues two_outputs = layout(1, 1, 10, 16);
@@ -189,6 +193,7 @@ TEST_F(FramePath, PassesByOnRequest)
     talk_and_compare(16000, 2, 0);
     EXPECT_EQ(handle().bypass[kUplink].bits, kBypassDebug);
 
+    phone.set_property("voip.algo.debug", "0x20000");
     ASSERT_EQ(rx.create(&downlink), 0);
     const voip_stream_format_t format = format_of(16000);
     ASSERT_EQ(rx.set_config(downlink, &format, 0, kHandsfree), 0);
