@@ -33,10 +33,11 @@ void float_fft(benchmark::State& state)
     AudioVqeVoiceFloatFftCfg cfg;
     AudioVqeVoiceFloatFftInitFloat32(n, &cfg, tables.get());
     for (auto _ : state) {
-        if (kInverse)
+        if (kInverse) {
             CarAudioVqeVoiceFloatFftC2rFloat32Neon(samples.get(), bins.get(), &cfg, work.get());
-        else
+        } else {
             AudioVqeVoiceFloatFftR2cFloat32Neon(bins.get(), samples.get(), &cfg, work.get());
+        }
         benchmark::ClobberMemory();
     }
 }

@@ -19,13 +19,17 @@ struct Blocks {
     explicit Blocks(const std::vector<size_t>& result_sizes) : results(4096)
     {
         in.exponent_a01 = 3;
-        for (auto& array : in.a)
-            for (int32_t& value : array)
+        for (auto& array : in.a) {
+            for (int32_t& value : array) {
                 value = static_cast<int32_t>(&value - in.a[0]) * 7919 % 65536 - 32768;
-        for (size_t i = 0; i < results.size(); ++i)
+            }
+        }
+        for (size_t i = 0; i < results.size(); ++i) {
             results[i] = static_cast<float>(i * 31 % 2001) / 1000 - 1;
-        for (const size_t size : result_sizes)
+        }
+        for (const size_t size : result_sizes) {
             infos.push_back({results.data(), size * sizeof(float)});
+        }
     }
 };
 

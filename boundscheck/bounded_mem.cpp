@@ -35,14 +35,18 @@ bool is_valid_capacity(size_t capacity)
 // What copies and moves refuse alike: 0, or the answer.
 int check_copy(void* destination, size_t capacity, const void* source, size_t count)
 {
-    if (!is_valid_capacity(capacity))
+    if (!is_valid_capacity(capacity)) {
         return SEC_ERANGE;
-    if (destination == nullptr)
+    }
+    if (destination == nullptr) {
         return SEC_EINVAL;
-    if (source == nullptr)
+    }
+    if (source == nullptr) {
         return clear(destination, capacity, SEC_EINVAL_RESET);
-    if (count > capacity)
+    }
+    if (count > capacity) {
         return clear(destination, capacity, SEC_ERANGE_RESET);
+    }
     return SEC_OK;
 }
 
@@ -50,37 +54,43 @@ int check_copy(void* destination, size_t capacity, const void* source, size_t co
 [[gnu::cold, gnu::noinline]] int classify_copy(void* destination, size_t capacity, const void* source, size_t count)
 {
     const int code = check_copy(destination, capacity, source, count);
-    if (code != SEC_OK)
+    if (code != SEC_OK) {
         return code;
-    if (destination != source && !are_apart(destination, source, count))
+    }
+    if (destination != source && !are_apart(destination, source, count)) {
         return clear(destination, capacity, SEC_EOVERLAP_RESET);
+    }
     return SEC_OK;
 }
 
 [[gnu::cold, gnu::noinline]] int classify_fill(void* destination, size_t capacity, int fill)
 {
-    if (!is_valid_capacity(capacity))
+    if (!is_valid_capacity(capacity)) {
         return SEC_ERANGE;
-    if (destination == nullptr)
+    }
+    if (destination == nullptr) {
         return SEC_EINVAL;
+    }
     std::memset(destination, fill, capacity);
     return SEC_ERANGE_RESET;
 }
 
 void copy_any(void* destination, const void* source, size_t count)
 {
-    if (count > kShortCopyMax)
+    if (count > kShortCopyMax) {
         std::memcpy(destination, source, count);
-    else
+    } else {
         copy_short(destination, source, count);
+    }
 }
 
 void fill_any(void* destination, int fill, size_t count)
 {
-    if (count > kShortFillMax)
+    if (count > kShortFillMax) {
         std::memset(destination, fill, count);
-    else
+    } else {
         fill_short(destination, static_cast<uint8_t>(fill), count);
+    }
 }
 
 }  // namespace
@@ -115,10 +125,12 @@ int memcpy_sOptTc(void* destination, size_t capacity, const void* source, size_t
 int memmove_s(void* destination, size_t capacity, const void* source, size_t count)
 {
     const int code = check_copy(destination, capacity, source, count);
-    if (code != SEC_OK)
+    if (code != SEC_OK) {
         return code;
-    if (destination != source && count != 0)
+    }
+    if (destination != source && count != 0) {
         std::memmove(destination, source, count);
+    }
     return SEC_OK;
 }
 
@@ -154,10 +166,12 @@ namespace {
 // What the wide variants settle before they go on in bytes: 0, or the answer.
 int check_wide(wchar_t* destination, size_t capacity, size_t count)
 {
-    if (capacity - 1 >= SEC_WCHAR_MAX_LEN)
+    if (capacity - 1 >= SEC_WCHAR_MAX_LEN) {
         return SEC_ERANGE;
-    if (count > capacity)
+    }
+    if (count > capacity) {
         return destination == nullptr ? SEC_ERANGE : clear(destination, capacity * sizeof(wchar_t), SEC_ERANGE_RESET);
+    }
     return SEC_OK;
 }
 
@@ -178,7 +192,8 @@ int wmemmove_s(wchar_t* destination, size_t capacity, const wchar_t* source, siz
 const char* GetBastionVersion(uint16_t* number)
 {
     constexpr uint16_t kVersion = 0x0510;
-    if (number != nullptr)
+    if (number != nullptr) {
         *number = kVersion;
+    }
     return "1.1.16";
 }

@@ -61,8 +61,9 @@ TEST(BoundedMemory, CapacityAboveTheLimitIsRefusedExceptByTheFastestForms)
               (std::vector{0, 22, 34, 150, 162, 182}));
     constexpr size_t kAbove = 0x80000000;
     check_copies(memmove_s, {{0, kAbove - 1, 5, 3, SEC_OK, "5673456789##"}});
-    for (const Copy copy : {memcpy_s, memcpy_sOptAsm, memmove_s})
+    for (const Copy copy : {memcpy_s, memcpy_sOptAsm, memmove_s}) {
         check_copies(copy, {{0, kAbove, 5, 3, SEC_ERANGE, "0123456789##"}});
+    }
     check_copies(memcpy_sOptTc,
                  {{0, kAbove, 5, 3, SEC_OK, "5673456789##"}, {0, kAbove, 2, 3, SEC_ERANGE, "0123456789##"}});
     char byte = '#';

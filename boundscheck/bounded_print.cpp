@@ -16,10 +16,12 @@ int fail(Char* destination)
 template <typename Char>
 bool is_usable(Char* destination, size_t capacity, size_t limit, const Char* format)
 {
-    if (destination == nullptr || capacity - 1 >= limit)
+    if (destination == nullptr || capacity - 1 >= limit) {
         return false;
-    if (format == nullptr)
+    }
+    if (format == nullptr) {
         *destination = 0;
+    }
     return format != nullptr;
 }
 
@@ -27,38 +29,45 @@ bool is_usable(Char* destination, size_t capacity, size_t limit, const Char* for
 
 int vsprintf_s(char* destination, size_t capacity, const char* format, va_list arguments)
 {
-    if (!is_usable(destination, capacity, SEC_MAX_LEN, format))
+    if (!is_usable(destination, capacity, SEC_MAX_LEN, format)) {
         return -1;
+    }
     const int length = SecVsnprintfImpl(destination, static_cast<int>(capacity), format, arguments);
     return length < 0 ? fail(destination) : length;
 }
 
 int vsnprintf_s(char* destination, size_t capacity, size_t count, const char* format, va_list arguments)
 {
-    if (!is_usable(destination, capacity, SEC_MAX_LEN, format))
+    if (!is_usable(destination, capacity, SEC_MAX_LEN, format)) {
         return -1;
-    if (count >= SEC_MAX_LEN)
+    }
+    if (count >= SEC_MAX_LEN) {
         return fail(destination);
-    if (count >= capacity)
+    }
+    if (count >= capacity) {
         return vsprintf_s(destination, capacity, format, arguments);
+    }
     const int length = SecVsnprintfImpl(destination, static_cast<int>(count + 1), format, arguments);
     return length < 0 ? -1 : length;  // a cut text stays
 }
 
 int vsnprintf_truncated_s(char* destination, size_t capacity, const char* format, va_list arguments)
 {
-    if (!is_usable(destination, capacity, SEC_MAX_LEN, format))
+    if (!is_usable(destination, capacity, SEC_MAX_LEN, format)) {
         return -1;
+    }
     const int length = SecVsnprintfImpl(destination, static_cast<int>(capacity), format, arguments);
-    if (length == kPrintTruncated)
+    if (length == kPrintTruncated) {
         return static_cast<int>(capacity) - 1;
+    }
     return length < 0 ? fail(destination) : length;
 }
 
 int vswprintf_s(wchar_t* destination, size_t capacity, const wchar_t* format, va_list arguments)
 {
-    if (!is_usable(destination, capacity, SEC_WCHAR_MAX_LEN, format))
+    if (!is_usable(destination, capacity, SEC_WCHAR_MAX_LEN, format)) {
         return -1;
+    }
     const int length = SecVswprintfImpl(destination, static_cast<int>(capacity), format, arguments);
     return length < 0 ? fail(destination) : length;
 }

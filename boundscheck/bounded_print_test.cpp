@@ -88,8 +88,9 @@ TEST(BoundedPrint, Texts)
 TEST(BoundedPrint, BadFormatsLeaveNothing)
 {
     for (const char* format : {"%5%", "%é", "a%", "%y", "%n", "%a", "%5", "%.", "%h", "%..3d", "%l5d", "%5*d",
-                               "%214748369d", "%2147483690d", "%.2147483690d"})
+                               "%214748369d", "%2147483690d", "%.2147483690d"}) {
         EXPECT_EQ(print(format, 1, 2), kRefused) << format;
+    }
     EXPECT_EQ(print("%*d", INT_MIN, 1), kRefused);
     EXPECT_EQ(print("%.*d", INT_MAX, 1), kRefused);
     EXPECT_EQ(print(""), "");

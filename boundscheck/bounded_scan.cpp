@@ -13,22 +13,26 @@ template <typename Char>
 void clear_first_destination(const Char* input, const Char* format, int (*decode)(const Char**, SecScanState*),
                              va_list arguments)
 {
-    while (*format != 0 && *format != '%')
+    while (*format != 0 && *format != '%') {
         ++format;
+    }
     SecScanState state;
-    if (*format == 0 || decode(&format, &state) != 0 || state.is_suppressed)
+    if (*format == 0 || decode(&format, &state) != 0 || state.is_suppressed) {
         return;
+    }
     const bool is_text = *format == 's' || *format == 'S';
     const bool is_character = *format == 'c' || *format == 'C';
     const bool is_set = *format == '[' && find_set_end(format) != nullptr;
-    if (!is_text && !((is_character || is_set) && *input == 0))
+    if (!is_text && !((is_character || is_set) && *input == 0)) {
         return;
+    }
     const bool is_wide =
         state.destination_kind == 1 || (state.destination_kind == 0 && (*format == 'C' || *format == 'S'));
     void* const destination = va_arg(arguments, void*);
     const uint32_t size = va_arg(arguments, uint32_t);
-    if (destination != nullptr && size != 0)
+    if (destination != nullptr && size != 0) {
         std::memset(destination, 0, is_wide ? sizeof(wchar_t) : 1);
+    }
 }
 
 SecScanSource text_source(const void* text, size_t bytes)
@@ -72,8 +76,9 @@ TALKWELL_API void SecClearDestBufW(const wchar_t* input, const wchar_t* format, 
 
 int vsscanf_s(const char* input, const char* format, va_list arguments)
 {
-    if (input == nullptr || format == nullptr)
+    if (input == nullptr || format == nullptr) {
         return -1;
+    }
     const size_t length = std::strlen(input);
     if (length - 1 >= SEC_MAX_LEN) {
         SecClearDestBuf(input, format, arguments);
@@ -85,8 +90,9 @@ int vsscanf_s(const char* input, const char* format, va_list arguments)
 
 int vswscanf_s(const wchar_t* input, const wchar_t* format, va_list arguments)
 {
-    if (input == nullptr || format == nullptr)
+    if (input == nullptr || format == nullptr) {
         return -1;
+    }
     const size_t length = std::wcslen(input);
     if (length - 1 >= SEC_WCHAR_MAX_LEN) {
         SecClearDestBufW(input, format, arguments);
@@ -98,36 +104,42 @@ int vswscanf_s(const wchar_t* input, const wchar_t* format, va_list arguments)
 
 int vscanf_s(const char* format, va_list arguments)
 {
-    if (format == nullptr || stdin == nullptr)
+    if (format == nullptr || stdin == nullptr) {
         return -1;
+    }
     SecScanSource source = stream_source(kScanStream, stdin);
     return count_or_failure(SecInputS(&source, format, arguments));
 }
 
 int vwscanf_s(const wchar_t* format, va_list arguments)
 {
-    if (format == nullptr || stdin == nullptr)
+    if (format == nullptr || stdin == nullptr) {
         return -1;
+    }
     SecScanSource source = stream_source(kScanStream, stdin);
     return count_or_failure(SecInputSW(&source, format, arguments));
 }
 
 int vfscanf_s(FILE* stream, const char* format, va_list arguments)
 {
-    if (stream == nullptr || format == nullptr)
+    if (stream == nullptr || format == nullptr) {
         return -1;
-    if (stream == stdin)
+    }
+    if (stream == stdin) {
         return vscanf_s(format, arguments);
+    }
     SecScanSource source = stream_source(kScanFile, stream);
     return count_or_failure(SecInputS(&source, format, arguments));
 }
 
 int vfwscanf_s(FILE* stream, const wchar_t* format, va_list arguments)
 {
-    if (stream == nullptr || format == nullptr)
+    if (stream == nullptr || format == nullptr) {
         return -1;
-    if (stream == stdin)
+    }
+    if (stream == stdin) {
         return vwscanf_s(format, arguments);
+    }
     SecScanSource source = stream_source(kScanFile, stream);
     return count_or_failure(SecInputSW(&source, format, arguments));
 }

@@ -124,8 +124,9 @@ TEST(BoundedScan, TextsCharactersAndSets)
     }
     char buffer[300];
     string all;
-    for (int i = 1; i < 256; ++i)
+    for (int i = 1; i < 256; ++i) {
         all += static_cast<char>(i);
+    }
     EXPECT_EQ(sscanf_s(all.c_str(), "%[\x01-\xFF]", buffer, 300), 1);
     EXPECT_EQ(buffer, all);
 }

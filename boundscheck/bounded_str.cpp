@@ -56,12 +56,15 @@ bool overlap(const Char* a, const Char* b, size_t count)
 template <typename Char>
 int check_pointers(Char* destination, size_t capacity, const Char* source)
 {
-    if (capacity - 1 >= kMaxLength<Char>)
+    if (capacity - 1 >= kMaxLength<Char>) {
         return SEC_ERANGE;
-    if (destination == nullptr)
+    }
+    if (destination == nullptr) {
         return SEC_EINVAL;
-    if (source == nullptr)
+    }
+    if (source == nullptr) {
         return clear(destination, SEC_EINVAL_RESET);
+    }
     return SEC_OK;
 }
 
@@ -69,20 +72,25 @@ template <typename Char>
 int copy_text(Char* destination, size_t capacity, const Char* source)
 {
     const int code = check_pointers(destination, capacity, source);
-    if (code != SEC_OK)
+    if (code != SEC_OK) {
         return code;
+    }
     const size_t count = length(source, capacity);
-    if (count == capacity)
+    if (count == capacity) {
         return clear(destination, SEC_ERANGE_RESET);
-    if (destination == source)
+    }
+    if (destination == source) {
         return SEC_OK;
-    if (overlap(destination, source, count))
+    }
+    if (overlap(destination, source, count)) {
         return clear(destination, SEC_EOVERLAP_RESET);
+    }
     const size_t bytes = (count + 1) * sizeof(Char);
-    if (sizeof(Char) == 1 && bytes <= kInlineCopyMax)
+    if (sizeof(Char) == 1 && bytes <= kInlineCopyMax) {
         copy_short(destination, source, bytes);
-    else
+    } else {
         std::memcpy(destination, source, bytes);
+    }
     return SEC_OK;
 }
 
@@ -92,12 +100,15 @@ int check_counted_copy(Char* destination, size_t capacity, const Char* source, s
 {
     done = true;
     const int code = check_pointers(destination, capacity, source);
-    if (code != SEC_OK)
+    if (code != SEC_OK) {
         return code;
-    if (count > kMaxLength<Char>)
+    }
+    if (count > kMaxLength<Char>) {
         return clear(destination, SEC_ERANGE_RESET);
-    if (count == 0)
+    }
+    if (count == 0) {
         return clear(destination, SEC_OK);
+    }
     done = false;
     return SEC_OK;
 }
@@ -108,14 +119,17 @@ int copy_counted_text(Char* destination, size_t capacity, const Char* source, si
 {
     bool done;
     const int code = check_counted_copy(destination, capacity, source, count, done);
-    if (done)
+    if (done) {
         return code;
+    }
     const size_t copied = length(source, count < capacity ? count : capacity);
-    if (copied == capacity)
+    if (copied == capacity) {
         return clear(destination, SEC_ERANGE_RESET);
+    }
     if (destination != source) {
-        if (overlap(destination, source, copied))
+        if (overlap(destination, source, copied)) {
             return clear(destination, SEC_EOVERLAP_RESET);
+        }
         copy_characters(destination, source, copied);
     } else if (sizeof(Char) != 1) {
         return SEC_OK;
@@ -133,8 +147,9 @@ int append(Char* destination, size_t capacity, const Char* source, size_t held, 
         const bool is_behind = reinterpret_cast<uintptr_t>(destination + held) <= reinterpret_cast<uintptr_t>(source);
         return clear(destination, is_unterminated && is_behind ? SEC_EINVAL_RESET : SEC_EOVERLAP_RESET);
     }
-    if (destination == source || held + added >= capacity)
+    if (destination == source || held + added >= capacity) {
         return clear(destination, is_unterminated ? SEC_EINVAL_RESET : SEC_ERANGE_RESET);
+    }
     copy_characters(destination + held, source, added);
     destination[held + added] = 0;
     return SEC_OK;
@@ -144,8 +159,9 @@ template <typename Char>
 int append_text(Char* destination, size_t capacity, const Char* source)
 {
     const int code = check_pointers(destination, capacity, source);
-    if (code != SEC_OK)
+    if (code != SEC_OK) {
         return code;
+    }
     const size_t held = length(destination, capacity);
     return append(destination, capacity, source, held, length(source, capacity - held));
 }
@@ -154,34 +170,41 @@ template <typename Char>
 int append_counted_text(Char* destination, size_t capacity, const Char* source, size_t count)
 {
     const int code = check_pointers(destination, capacity, source);
-    if (code != SEC_OK)
+    if (code != SEC_OK) {
         return code;
-    if (count > kMaxLength<Char>)
+    }
+    if (count > kMaxLength<Char>) {
         return clear(destination, SEC_ERANGE_RESET);
+    }
     return append(destination, capacity, source, length(destination, capacity), length(source, count));
 }
 
 template <typename Char>
 bool is_one_of(Char character, const Char* set)
 {
-    while (*set != 0 && *set != character)
+    while (*set != 0 && *set != character) {
         ++set;
+    }
     return *set != 0;
 }
 
 template <typename Char>
 Char* next_token(Char* string, const Char* delimiters, Char** context)
 {
-    if (delimiters == nullptr || context == nullptr)
+    if (delimiters == nullptr || context == nullptr) {
         return nullptr;
+    }
     Char* token = string != nullptr ? string : *context;
-    if (token == nullptr)
+    if (token == nullptr) {
         return nullptr;
-    while (*token != 0 && is_one_of(*token, delimiters))
+    }
+    while (*token != 0 && is_one_of(*token, delimiters)) {
         ++token;
+    }
     Char* end = token;
-    while (*end != 0 && !is_one_of(*end, delimiters))
+    while (*end != 0 && !is_one_of(*end, delimiters)) {
         ++end;
+    }
     *context = end;
     if (*end != 0) {
         *end = 0;
@@ -219,13 +242,16 @@ char* strtok_s(char* string, const char* delimiters, char** context)
 
 char* gets_s(char* buffer, size_t capacity)
 {
-    if (buffer == nullptr || capacity - 1 >= SEC_MAX_LEN)
+    if (buffer == nullptr || capacity - 1 >= SEC_MAX_LEN) {
         return nullptr;
-    if (std::fgets(buffer, static_cast<int>(capacity), stdin) == nullptr)
+    }
+    if (std::fgets(buffer, static_cast<int>(capacity), stdin) == nullptr) {
         return nullptr;
+    }
     size_t end = std::strlen(buffer);
-    while (end != 0 && (buffer[end - 1] == '\r' || buffer[end - 1] == '\n'))
+    while (end != 0 && (buffer[end - 1] == '\r' || buffer[end - 1] == '\n')) {
         --end;
+    }
     buffer[end] = 0;
     return buffer;
 }
@@ -233,8 +259,9 @@ char* gets_s(char* buffer, size_t capacity)
 int strcpy_error(char* destination, size_t capacity, const char* source)
 {
     const int code = check_pointers(destination, capacity, source);
-    if (code != SEC_OK)
+    if (code != SEC_OK) {
         return code;
+    }
     return length(source, capacity) == capacity ? clear(destination, SEC_ERANGE_RESET) : SEC_OK;
 }
 
@@ -242,8 +269,9 @@ int strncpy_error(char* destination, size_t capacity, const char* source, size_t
 {
     bool done;
     const int code = check_counted_copy(destination, capacity, source, count, done);
-    if (done)
+    if (done) {
         return code;
+    }
     return length(source, count < capacity ? count : capacity) == capacity ? clear(destination, SEC_ERANGE_RESET)
                                                                            : SEC_OK;
 }

@@ -44,17 +44,19 @@ void check_texts(Function function, const std::vector<TextCase>& cases)
 }
 
 const auto kCopy = [](auto* to, size_t capacity, auto* from, size_t) {
-    if constexpr (sizeof(*to) == 1)
+    if constexpr (sizeof(*to) == 1) {
         return strcpy_s(to, capacity, from);
-    else
+    } else {
         return wcscpy_s(to, capacity, from);
+    }
 };
 
 const auto kAppend = [](auto* to, size_t capacity, auto* from, size_t) {
-    if constexpr (sizeof(*to) == 1)
+    if constexpr (sizeof(*to) == 1) {
         return strcat_s(to, capacity, from);
-    else
+    } else {
         return wcscat_s(to, capacity, from);
+    }
 };
 
 TEST(BoundedString, Copy)

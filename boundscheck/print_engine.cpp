@@ -37,16 +37,19 @@ struct Item {
 
 uint64_t read_integer(uint32_t flags, bool is_signed, Arguments& arguments)
 {
-    if (flags & (kLongLong | k64Bit | kLong))
+    if (flags & (kLongLong | k64Bit | kLong)) {
         return va_arg(arguments.list, uint64_t);
+    }
     if (flags & (kChar | kShort)) {
         const int value = va_arg(arguments.list, int);
-        if (flags & kChar)
+        if (flags & kChar) {
             return is_signed ? static_cast<uint64_t>(static_cast<int8_t>(value)) : static_cast<uint8_t>(value);
+        }
         return is_signed ? static_cast<uint64_t>(static_cast<int16_t>(value)) : static_cast<uint16_t>(value);
     }
-    if (flags & (kDifference | kSizeT | kIntMax))
+    if (flags & (kDifference | kSizeT | kIntMax)) {
         return va_arg(arguments.list, uint64_t);
+    }
     const int value = va_arg(arguments.list, int);
     return is_signed ? static_cast<uint64_t>(value) : static_cast<uint32_t>(value);
 }
@@ -71,15 +74,17 @@ char* write_decimal(uint64_t value, char* end)
         std::memcpy(end, &kDecimalPairs[value % 100 * 2], 2);
         value /= 100;
     }
-    if (value != 0)
+    if (value != 0) {
         *--end = static_cast<char>('0' + value);
+    }
     return end;
 }
 
 char* write_binary(uint64_t value, int bits_per_digit, const char* digits, char* end)
 {
-    for (; value != 0; value >>= bits_per_digit)
+    for (; value != 0; value >>= bits_per_digit) {
         *--end = digits[value & ((1u << bits_per_digit) - 1)];
+    }
     return end;
 }
 
@@ -93,10 +98,12 @@ Item convert_integer(Directive& directive, char letter, Arguments& arguments, ch
     }
     uint64_t value = read_integer(directive.flags, is_signed, arguments);
     const bool is_negative = is_signed && static_cast<int64_t>(value) < 0;
-    if (is_negative)
+    if (is_negative) {
         value = 0 - value;
-    if (!(directive.flags & (kLong | kLongLong | k64Bit | kDifference | kSizeT | kIntMax)))
+    }
+    if (!(directive.flags & (kLong | kLongLong | k64Bit | kDifference | kSizeT | kIntMax))) {
         value = static_cast<uint32_t>(value);
+    }
 
     Item item;
     char* const end = work + kWorkSize;
@@ -118,13 +125,16 @@ Item convert_integer(Directive& directive, char letter, Arguments& arguments, ch
     int least_digits = 1;
     if (directive.precision != kNoPrecision) {
         least_digits = std::min(directive.precision, kWorkSize);
-        if (!is_pointer)
+        if (!is_pointer) {
             directive.flags &= ~kZero;
+        }
     }
-    while (end - start < least_digits)
+    while (end - start < least_digits) {
         *--start = '0';
-    if (letter == 'o' && (directive.flags & kAlternate) && (start == end || *start != '0'))
+    }
+    if (letter == 'o' && (directive.flags & kAlternate) && (start == end || *start != '0')) {
         *--start = '0';
+    }
 
     if (is_signed && (is_negative || (directive.flags & (kPlus | kSpace)))) {
         item.prefix[0] = is_negative ? '-' : directive.flags & kPlus ? '+' : ' ';
@@ -148,8 +158,9 @@ template <typename Char>
 bool is_wide_character(uint32_t flags, char letter)
 {
     const bool has_size = flags & (kShort | kLong | kWide);
-    if (sizeof(Char) == 1)
+    if (sizeof(Char) == 1) {
         return (flags & (kLong | kWide)) || (letter == 'C' && !has_size);
+    }
     return !(flags & kShort) && (letter == 'c' || has_size);
 }
 
@@ -161,16 +172,18 @@ bool is_wide_text(uint32_t flags, char letter)
 
 size_t bounded_length(const char* text, int precision)
 {
-    if (precision != kNoPrecision)
+    if (precision != kNoPrecision) {
         return strnlen(text, static_cast<size_t>(precision));
+    }
     const size_t length = std::strlen(text);
     return length <= SEC_MAX_LEN ? length : 0;
 }
 
 size_t bounded_length(const wchar_t* text, int precision)
 {
-    if (precision != kNoPrecision)
+    if (precision != kNoPrecision) {
         return wcsnlen(text, static_cast<size_t>(precision));
+    }
     const size_t length = std::wcslen(text);
     return length <= SEC_WCHAR_MAX_LEN ? length : 0;
 }
@@ -203,10 +216,11 @@ struct Output {
 template <typename Char>
 void put(Output<Char>& out, Char character)
 {
-    if (out.at != out.end)
+    if (out.at != out.end) {
         *out.at++ = character;
-    else
+    } else {
         out.status = kPrintTruncated;
+    }
 }
 
 // How many of `count` characters still fit.
@@ -214,8 +228,9 @@ template <typename Char>
 size_t reserve(Output<Char>& out, size_t count)
 {
     const size_t free = static_cast<size_t>(out.end - out.at);
-    if (count <= free)
+    if (count <= free) {
         return count;
+    }
     out.status = kPrintTruncated;
     return free;
 }
@@ -223,18 +238,20 @@ size_t reserve(Output<Char>& out, size_t count)
 template <typename Char>
 void put_padding(Output<Char>& out, char character, int64_t count)
 {
-    if (count > 0)
+    if (count > 0) {
         out.at = std::fill_n(out.at, reserve(out, static_cast<size_t>(count)), static_cast<Char>(character));
+    }
 }
 
 template <typename Char>
 void put_text(Output<Char>& out, const Char* text, size_t length)
 {
     const size_t bytes = reserve(out, length) * sizeof(Char);
-    if (bytes <= kShortCopyMax)
+    if (bytes <= kShortCopyMax) {
         copy_short(out.at, text, bytes);
-    else
+    } else {
         std::memcpy(out.at, text, bytes);
+    }
     out.at += bytes / sizeof(Char);
 }
 
@@ -250,8 +267,9 @@ void put_text(Output<char>& out, const wchar_t* text, size_t length)
             out.status = kPrintFormatError;
             return;
         }
-        for (size_t k = 0; k < count; ++k)
+        for (size_t k = 0; k < count; ++k) {
             put(out, bytes[k]);
+        }
     }
 }
 
@@ -276,20 +294,26 @@ template <typename Char>
 void put_item(Output<Char>& out, const Directive& directive, const Item& item)
 {
     const int64_t padding = directive.width - static_cast<int64_t>(item.length) - item.prefix_length;
-    if (!(directive.flags & (kLeft | kZero)))
+    if (!(directive.flags & (kLeft | kZero))) {
         put_padding(out, ' ', padding);
-    for (int i = 0; i < item.prefix_length; ++i)
+    }
+    for (int i = 0; i < item.prefix_length; ++i) {
         put(out, static_cast<Char>(item.prefix[i]));
-    if ((directive.flags & (kLeft | kZero)) == kZero)
+    }
+    if ((directive.flags & (kLeft | kZero)) == kZero) {
         put_padding(out, '0', padding);
-    if (out.status != 0)
+    }
+    if (out.status != 0) {
         return;
-    if (item.wide != nullptr)
+    }
+    if (item.wide != nullptr) {
         put_text(out, item.wide, item.length);
-    else
+    } else {
         put_text(out, item.narrow, item.length);
-    if ((directive.flags & kLeft) && out.status == 0)
+    }
+    if ((directive.flags & kLeft) && out.status == 0) {
         put_padding(out, ' ', padding);
+    }
 }
 
 // ---- Floating point ---------------------------------------------------------
@@ -300,13 +324,16 @@ void write_float_directive(uint32_t flags, char letter, char* text)
 {
     *text++ = '%';
     for (const char flag : {'+', ' ', '-', '0', '#'}) {
-        if (flags & flag_of(flag))
+        if (flags & flag_of(flag)) {
             *text++ = flag;
+        }
     }
-    for (const char part : {'*', '.', '*'})
+    for (const char part : {'*', '.', '*'}) {
         *text++ = part;
-    if (flags & kLongDouble)
+    }
+    if (flags & kLongDouble) {
         *text++ = 'L';
+    }
     *text++ = letter;
     *text = 0;
 }
@@ -320,15 +347,17 @@ void print_float(Output<Char>& out, const Directive& directive, char letter, Arg
     const double value = is_long ? 0 : va_arg(arguments.list, double);
     const int precision = directive.precision != kNoPrecision ? directive.precision : 6;
     const int extra = is_long ? kLongDoubleExtra : kDoubleExtra;
-    if (precision > kMaxNumber - extra)
+    if (precision > kMaxNumber - extra) {
         return;
+    }
 
     const int size = std::max(precision + extra, directive.width) + 2;
     std::unique_ptr<char[]> large;
     if (size > kWorkSize) {
         large.reset(new (std::nothrow) char[static_cast<size_t>(size)]);
-        if (large == nullptr)
+        if (large == nullptr) {
             return;
+        }
     }
     char* const buffer = large != nullptr ? large.get() : work;
     char text[16];
@@ -336,8 +365,9 @@ void print_float(Output<Char>& out, const Directive& directive, char letter, Arg
     const int length =
         is_long ? SecFormatFloat(buffer, static_cast<size_t>(size), text, directive.width, precision, long_value)
                 : SecFormatFloat(buffer, static_cast<size_t>(size), text, directive.width, precision, value);
-    if (length > 0 && length < size)
+    if (length > 0 && length < size) {
         put_text(out, buffer, static_cast<size_t>(length));
+    }
 }
 
 // ---- The engine -------------------------------------------------------------
@@ -355,10 +385,11 @@ void print_directive(Output<Char>& out, Directive& directive, char letter, Argum
             Item item;
             item.length = 1;
             work[0] = static_cast<char>(character);
-            if (is_wide_character<Char>(directive.flags, letter))
+            if (is_wide_character<Char>(directive.flags, letter)) {
                 item.wide = &wide;
-            else
+            } else {
                 item.narrow = work;
+            }
             put_item(out, directive, item);
             break;
         }
@@ -407,8 +438,9 @@ int print(Char* destination, int capacity, const Char* format, Arguments& argume
         if (state == kNormal || state == kType) {
             at = put_plain(out, at);
         }
-        if (*at == 0 || out.status != 0)
+        if (*at == 0 || out.status != 0) {
             break;
+        }
         const State before = state;
         state = next_state(before, *at);
         bool is_sound = true;
@@ -444,15 +476,19 @@ int print(Char* destination, int capacity, const Char* format, Arguments& argume
                 is_sound = false;
                 break;
         }
-        if (!is_sound)
+        if (!is_sound) {
             out.status = kPrintFormatError;
+        }
     }
-    if (out.status == 0 && state != kNormal && state != kType)
+    if (out.status == 0 && state != kNormal && state != kType) {
         out.status = kPrintFormatError;
-    if (out.status == 0)
+    }
+    if (out.status == 0) {
         put(out, Char{0});
-    if (out.status == 0)
+    }
+    if (out.status == 0) {
         return static_cast<int>(out.at - destination) - 1;
+    }
     destination[out.status == kPrintTruncated ? capacity - 1 : 0] = 0;
     return out.status;
 }

@@ -40,8 +40,9 @@ constexpr Grammar make_grammar()
     const std::string_view members[kClasses] = {
         "", "%", ".", "*", "0", "123456789", " #+-", "ILNZhjlqtwz", "CEFGSXcdefgiopsux"};
     for (size_t i = 0; i < kClasses; ++i) {
-        for (const char character : members[i])
+        for (const char character : members[i]) {
             grammar.class_of[static_cast<uint8_t>(character)] = static_cast<uint8_t>(i);
+        }
     }
     return grammar;
 }
@@ -100,8 +101,9 @@ struct Arguments {
 
 inline bool append_digit(int& number, int digit)
 {
-    if (number > kMaxBeforeDigit)
+    if (number > kMaxBeforeDigit) {
         return false;
+    }
     number = number * 10 + digit;
     return true;
 }
@@ -114,17 +116,21 @@ bool read_width(Directive& directive, Char character, bool is_continued, Argumen
         directive.width_is_argument = true;
         // The smallest int has no positive twin: it stays above the limit.
         const uint32_t width = given < 0 ? 0u - static_cast<uint32_t>(given) : static_cast<uint32_t>(given);
-        if (given < 0)
+        if (given < 0) {
             directive.flags |= kLeft;
-        if (width > kMaxNumber)
+        }
+        if (width > kMaxNumber) {
             return false;
+        }
         directive.width = static_cast<int>(width);
         return true;
     }
-    if (directive.width_is_argument)
+    if (directive.width_is_argument) {
         return true;
-    if (!is_continued)
+    }
+    if (!is_continued) {
         directive.width = 0;
+    }
     return append_digit(directive.width, character - '0');
 }
 

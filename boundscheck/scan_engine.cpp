@@ -95,8 +95,9 @@ int decode_qualifier(const Char*& at, SecScanState& state)
 {
     for (++at;; ++at) {
         if (*at >= '0' && *at <= '9') {
-            if (state.width > kMaxBeforeDigit)
+            if (state.width > kMaxBeforeDigit) {
                 return -1;
+            }
             state.width = state.width * 10 + static_cast<int>(*at - '0');
             state.has_width = true;
             continue;
@@ -139,10 +140,11 @@ int decode_qualifier(const Char*& at, SecScanState& state)
                     break;
                 }
                 state.is_64bit = true;
-                if (at[1] == '6' && at[2] == '4')
+                if (at[1] == '6' && at[2] == '4') {
                     at += 2;
-                else if (at[1] != 'd' && at[1] != 'i' && at[1] != 'o' && at[1] != 'x' && at[1] != 'X')
+                } else if (at[1] != 'd' && at[1] != 'i' && at[1] != 'o' && at[1] != 'x' && at[1] != 'X') {
                     return 0;  // the I is itself the letter
+                }
                 break;
             default:
                 return 0;
@@ -162,8 +164,9 @@ template <typename Char>
 Step scan_integer(Scan<Char>& scan)
 {
     SecScanState& state = scan.state;
-    if (accept<Char>(scan.source, state, [](int c) { return c == '+' || c == '-'; }))
+    if (accept<Char>(scan.source, state, [](int c) { return c == '+' || c == '-'; })) {
         state.is_negative = state.character == '-';
+    }
 
     int radix = state.letter == 'o' ? 8 : state.letter == 'x' || state.letter == 'p' ? 16 : 10;
     if ((state.letter == 'x' || state.letter == 'i') &&
@@ -181,24 +184,28 @@ Step scan_integer(Scan<Char>& scan)
     };
     while (accept<Char>(scan.source, state, is_digit)) {
         state.has_digit = true;
-        if (radix == 16)
+        if (radix == 16) {
             SecAddHexDigit(&state);
-        else if (radix == 8)
+        } else if (radix == 8) {
             SecAddOctalDigit(&state);
-        else
+        } else {
             SecAddDecimalDigit(&state);
+        }
     }
-    if (!state.has_digit)
+    if (!state.has_digit) {
         return Step::kEnd;
+    }
 
-    if (state.is_64bit)
+    if (state.is_64bit) {
         SecFinishScanNumber64(&state);
-    else
+    } else {
         SecFinishScanNumber(&state);
+    }
     if (!state.is_suppressed) {
         void* const destination = take_pointer(scan);
-        if (destination == nullptr)
+        if (destination == nullptr) {
             return Step::kError;
+        }
         store_integer(destination, state.value, state.is_64bit ? 3 : state.size_class);
         ++scan.assigned;
     }
@@ -211,18 +218,22 @@ template <typename Char>
 Step scan_float(Scan<Char>& scan)
 {
     SecScanState& state = scan.state;
-    if (read_float_text<Char>(scan.source, state, scan.text) != 0 || !state.has_digit)
+    if (read_float_text<Char>(scan.source, state, scan.text) != 0 || !state.has_digit) {
         return Step::kEnd;
-    if (state.is_suppressed)
+    }
+    if (state.is_suppressed) {
         return Step::kGoOn;
+    }
     void* const destination = take_pointer(scan);
-    if (destination == nullptr)
+    if (destination == nullptr) {
         return Step::kError;
+    }
 
     // The point is always a point here, so the caller's locale must not have a say.
     const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
-    if (plain == nullptr)
+    if (plain == nullptr) {
         return Step::kEnd;
+    }
     const double value = strtod_l(scan.text.characters, nullptr, plain);
     freelocale(plain);
     if (state.size_class <= 1) {
@@ -240,17 +251,20 @@ Step scan_float(Scan<Char>& scan)
 template <typename Char>
 uint8_t* set_table(Scan<Char>& scan)
 {
-    if (sizeof(Char) == 1)
+    if (sizeof(Char) == 1) {
         return scan.narrow_set;
-    if (scan.wide_set == nullptr)
+    }
+    if (scan.wide_set == nullptr) {
         scan.wide_set.reset(new (std::nothrow) uint8_t[kSetSize<Char> / 8]);
+    }
     return scan.wide_set.get();
 }
 
 void add_to_set(uint8_t* table, size_t first, size_t last, size_t size)
 {
-    for (size_t i = first; i <= last && i < size; ++i)
+    for (size_t i = first; i <= last && i < size; ++i) {
         table[i / 8] |= static_cast<uint8_t>(1 << i % 8);
+    }
 }
 
 // Reads the members between [ and ]. False when there is no memory.
@@ -259,15 +273,17 @@ bool read_set(Scan<Char>& scan, const Char* at, const Char* end)
 {
     using Code = std::make_unsigned_t<std::conditional_t<sizeof(Char) == 1, char, int32_t>>;
     uint8_t* const table = set_table(scan);
-    if (table == nullptr)
+    if (table == nullptr) {
         return false;
+    }
     std::memset(table, 0, kSetSize<Char> / 8);
     scan.is_complement = at[1] == '^';
     for (at += scan.is_complement ? 2 : 1; at < end; ++at) {
         const size_t first = static_cast<Code>(*at);
         add_to_set(table, first, first, kSetSize<Char>);
-        if (at[1] != '-' || end - at <= 2)
+        if (at[1] != '-' || end - at <= 2) {
             continue;
+        }
         const size_t last = static_cast<Code>(at[2]);
         if (first <= last) {
             add_to_set(table, first, last, kSetSize<Char>);
@@ -301,10 +317,12 @@ wchar_t complete_character(Scan<char>& scan)
     for (size_t length = 1;; ++length) {
         wchar_t whole;
         std::mbstate_t fresh{};
-        if (std::mbrtowc(&whole, bytes, length, &fresh) <= length)
+        if (std::mbrtowc(&whole, bytes, length, &fresh) <= length) {
             return whole;
-        if (length >= most)
+        }
+        if (length >= most) {
             return L'?';
+        }
         if (read(scan) == kScanEnd) {
             unread(scan);
             return L'?';
@@ -318,16 +336,18 @@ template <typename Char>
 bool store_character(Scan<Char>& scan)
 {
     SecScanState& state = scan.state;
-    if (state.places == 0)
+    if (state.places == 0) {
         return false;
+    }
     char bytes[MB_LEN_MAX];
     const void* from = bytes;
     size_t places = 1;
     size_t size = 1;
     wchar_t wide = static_cast<wchar_t>(state.character);
     if (state.destination_kind == 1) {
-        if constexpr (sizeof(Char) == 1)
+        if constexpr (sizeof(Char) == 1) {
             wide = complete_character(scan);
+        }
         from = &wide;
         size = sizeof(wide);
     } else if (sizeof(Char) == 1) {
@@ -335,11 +355,13 @@ bool store_character(Scan<Char>& scan)
     } else {
         std::mbstate_t fresh{};
         places = size = std::wcrtomb(bytes, wide, &fresh);
-        if (size > sizeof(bytes))
+        if (size > sizeof(bytes)) {
             return true;  // has no narrow form: left out
+        }
     }
-    if (places > state.places)
+    if (places > state.places) {
         return false;
+    }
     std::memcpy(state.destination, from, size);
     state.destination = static_cast<char*>(state.destination) + size;
     state.places -= places;
@@ -354,19 +376,23 @@ Step scan_text(Scan<Char>& scan, const Char*& format)
     void* start = nullptr;
     if (!state.is_suppressed) {
         start = state.destination = take_pointer(scan);
-        if (start == nullptr)
+        if (start == nullptr) {
             return Step::kError;
+        }
         state.places = va_arg(scan.arguments, uint32_t);
-        if (state.places == 0 || state.places > (is_wide ? SEC_WCHAR_MAX_LEN : SEC_MAX_LEN))
+        if (state.places == 0 || state.places > (is_wide ? SEC_WCHAR_MAX_LEN : SEC_MAX_LEN)) {
             return Step::kEnd;
+        }
         state.places -= state.letter != 'c';
     }
     if (state.letter == '{') {
         const Char* const end = *format == '[' ? find_set_end(format) : nullptr;
-        if (end == nullptr && *format == '[' && start != nullptr)
+        if (end == nullptr && *format == '[' && start != nullptr) {
             store_terminator(start, is_wide);
-        if (end == nullptr || !read_set(scan, format, end))
+        }
+        if (end == nullptr || !read_set(scan, format, end)) {
             return Step::kEnd;
+        }
         format = end;
     }
     if (state.letter == 'c' && !state.has_width) {
@@ -385,12 +411,15 @@ Step scan_text(Scan<Char>& scan, const Char*& format)
             return Step::kEnd;
         }
     }
-    if (start == nullptr)
+    if (start == nullptr) {
         return has_read ? Step::kGoOn : Step::kEnd;
-    if (state.destination == start)
+    }
+    if (state.destination == start) {
         return Step::kEnd;
-    if (state.letter != 'c')
+    }
+    if (state.letter != 'c') {
         store_terminator(state.destination, is_wide);
+    }
     ++scan.assigned;
     return Step::kGoOn;
 }
@@ -402,8 +431,9 @@ Step store_consumed(Scan<Char>& scan)
 {
     if (!scan.state.is_suppressed) {
         void* const destination = take_pointer(scan);
-        if (destination == nullptr)
+        if (destination == nullptr) {
             return Step::kError;
+        }
         store_integer(destination, static_cast<uint64_t>(scan.state.consumed), scan.state.size_class);
     }
     return Step::kGoOn;
@@ -417,22 +447,27 @@ Step scan_directive(Scan<Char>& scan, const Char*& format)
     const int consumed = state.consumed;
     state = SecScanState{};
     state.consumed = consumed;
-    if (decode_qualifier(format, state) != 0)
+    if (decode_qualifier(format, state) != 0) {
         return Step::kError;
-    if (state.has_width && state.width == 0)
+    }
+    if (state.has_width && state.width == 0) {
         return Step::kEnd;
-    if (state.destination_kind == 0)
+    }
+    if (state.destination_kind == 0) {
         state.destination_kind = *format == 'C' || *format == 'S' ? 1 : -1;
+    }
     state.letter = code_of(*format) | 0x20;
 
     Step step = Step::kGoOn;
     if (state.letter == 'n') {
         step = store_consumed(scan);
     } else {
-        if (state.letter != 'c' && state.letter != '{')
+        if (state.letter != 'c' && state.letter != '{') {
             skip_space(scan);
-        if (read(scan) == kScanEnd)
+        }
+        if (read(scan) == kScanEnd) {
             return Step::kEnd;
+        }
         const int first = state.character;
         unread(scan);
         switch (state.letter) {
@@ -457,8 +492,9 @@ Step scan_directive(Scan<Char>& scan, const Char*& format)
                 step = scan_float(scan);
                 break;
             default:  // a character that must come next, such as %
-                if (*format == 0 || first != state.letter)
+                if (*format == 0 || first != state.letter) {
                     return Step::kError;
+                }
                 read(scan);
                 ++format;
                 return Step::kGoOn;
@@ -480,8 +516,9 @@ int scan_input(SecScanSource& source, const Char* format, va_list arguments)
             step = scan_directive(scan, format);
         } else if (is_space<Char>(code_of(*format))) {
             skip_space(scan);
-            while (is_space<Char>(code_of(*format)))
+            while (is_space<Char>(code_of(*format))) {
                 ++format;
+            }
         } else if (read(scan) == code_of(*format)) {
             ++format;
         } else {
@@ -492,8 +529,9 @@ int scan_input(SecScanSource& source, const Char* format, va_list arguments)
     va_end(scan.arguments);
     memset_s(scan.text.characters, scan.text.capacity, 0, scan.text.capacity);  // the caller's data
     close_input(source);
-    if (scan.state.character == kScanEnd)
+    if (scan.state.character == kScanEnd) {
         return scan.assigned != 0 || scan.completed != 0 ? scan.assigned : -1;
+    }
     return step == Step::kError ? kScanParameterError : scan.assigned;
 }
 

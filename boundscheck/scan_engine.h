@@ -90,8 +90,9 @@ int read_float_text(SecScanSource& source, SecScanState& state, SecFloatText& te
 template <typename Char, typename Predicate>
 bool accept(SecScanSource& source, SecScanState& state, Predicate wanted)
 {
-    if (state.has_width && state.width == 0)
+    if (state.has_width && state.width == 0) {
         return false;
+    }
     state.character = read_input<Char>(source, state.consumed);
     if (state.character == kScanEnd || !wanted(state.character)) {
         unread_input<Char>(source, state.character, state.consumed);
@@ -108,7 +109,8 @@ const Char* find_set_end(const Char* at)
 {
     at += at[1] == '^' ? 2 : 1;
     at += *at == ']';
-    while (*at != 0 && *at != ']')
+    while (*at != 0 && *at != ']') {
         ++at;
+    }
     return *at != 0 ? at : nullptr;
 }

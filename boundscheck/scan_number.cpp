@@ -13,12 +13,14 @@ constexpr size_t kMaxFloatBytes = 214'748'360;
 
 int grow(SecFloatText& text, size_t character_size)
 {
-    if (2 * text.capacity * character_size >= kMaxFloatBytes)
+    if (2 * text.capacity * character_size >= kMaxFloatBytes) {
         return -1;
+    }
     const size_t capacity = 2 * text.capacity + 1;
     std::unique_ptr<char[]> larger(new (std::nothrow) char[capacity]);
-    if (larger == nullptr)
+    if (larger == nullptr) {
         return -1;
+    }
     memcpy_s(larger.get(), capacity, text.characters, text.length);
     memset_s(text.characters, text.capacity, 0, text.capacity);
     text.large = std::move(larger);
@@ -32,8 +34,9 @@ template <typename Char>
 int append(SecFloatText& text, int character)
 {
     if (text.length + 1 == text.capacity &&
-        (sizeof(Char) == 1 ? SecGrowFloatBuffer(&text) : SecGrowFloatBufferW(&text)) != 0)
+        (sizeof(Char) == 1 ? SecGrowFloatBuffer(&text) : SecGrowFloatBufferW(&text)) != 0) {
         return -1;
+    }
     text.characters[text.length++] = static_cast<char>(character);
     text.characters[text.length] = 0;
     return 0;
@@ -51,8 +54,9 @@ int read_digits(SecScanSource& source, SecScanState& state, SecFloatText& text)
 {
     while (accept<Char>(source, state, [](int c) { return c >= '0' && c <= '9'; })) {
         state.has_digit = true;
-        if (append<Char>(text, state.character) != 0)
+        if (append<Char>(text, state.character) != 0) {
             return -1;
+        }
     }
     return 0;
 }
@@ -84,10 +88,11 @@ void SecFinishScanNumber64(SecScanState* state)
 {
     const bool is_signed = state->letter == 'd' || state->letter == 'i';
     const uint64_t limit = !is_signed ? UINT64_MAX : state->is_negative ? kSignBit : kSignBit - 1;
-    if (state->has_overflow || state->value > limit)
+    if (state->has_overflow || state->value > limit) {
         state->value = limit;
-    else if (state->is_negative)
+    } else if (state->is_negative) {
         state->value = 0 - state->value;
+    }
 }
 
 // Only the low bytes are stored. So a number beyond 64 bits gives an int of -1,
@@ -97,8 +102,9 @@ void SecFinishScanNumber(SecScanState* state)
     const bool is_unsigned = state->letter != 'd' && state->letter != 'i';
     const bool is_too_negative = is_unsigned && state->is_negative && state->value > uint64_t{1} << 32;
     SecFinishScanNumber64(state);
-    if (is_too_negative && state->size_class == 1)
+    if (is_too_negative && state->size_class == 1) {
         state->value = UINT32_MAX;
+    }
 }
 
 int SecReadFloatSign(SecScanSource* source, SecScanState* state, SecFloatText* text)
@@ -127,15 +133,18 @@ int read_float_text(SecScanSource& source, SecScanState& state, SecFloatText& te
     const auto read_sign = sizeof(Char) == 1 ? SecReadFloatSign : SecReadFloatSignW;
     const auto read_digits = sizeof(Char) == 1 ? SecReadFloatDigits : SecReadFloatDigitsW;
     text.length = 0;
-    if (read_sign(&source, &state, &text) != 0 || read_digits(&source, &state, &text) != 0)
+    if (read_sign(&source, &state, &text) != 0 || read_digits(&source, &state, &text) != 0) {
         return -1;
+    }
     if (accept<Char>(source, state, [](int c) { return c == '.'; }) &&
-        (append<Char>(text, '.') != 0 || read_digits(&source, &state, &text) != 0))
+        (append<Char>(text, '.') != 0 || read_digits(&source, &state, &text) != 0)) {
         return -1;
+    }
     if (state.has_digit && accept<Char>(source, state, [](int c) { return c == 'e' || c == 'E'; }) &&
         (append<Char>(text, 'e') != 0 || read_sign(&source, &state, &text) != 0 ||
-         read_digits(&source, &state, &text) != 0))
+         read_digits(&source, &state, &text) != 0)) {
         return -1;
+    }
     return 0;
 }
 

@@ -15,10 +15,12 @@ size_t mark_length(const char* bytes, size_t size, size_t character_size)
     const auto starts_with = [&](const char* mark, size_t length) {
         return size >= length && std::memcmp(bytes, mark, length) == 0;
     };
-    if (character_size == 1)
+    if (character_size == 1) {
         return starts_with("\xEF\xBB\xBF", 3) ? 3 : 0;
-    if (starts_with("\xFF\xFE\0\0", 4))
+    }
+    if (starts_with("\xFF\xFE\0\0", 4)) {
         return 4;
+    }
     return starts_with("\xFE\xFF", 2) || starts_with("\xFF\xFE", 2) ? 2 : 0;
 }
 
@@ -32,8 +34,9 @@ bool open_buffer(SecScanSource& source, size_t character_size)
         return true;
     }
     source.buffer = std::unique_ptr<char[]>(new (std::nothrow) char[kMaxMark + kBlockSize]);
-    if (source.buffer == nullptr)
+    if (source.buffer == nullptr) {
         return false;
+    }
     source.at = source.buffer.get();
     if (source.start == 0) {
         const size_t size = std::fread(source.buffer.get(), 1, character_size == 1 ? 3 : 4, source.stream);
@@ -58,20 +61,25 @@ bool fill_buffer(SecScanSource& source, size_t character_size)
 template <typename Char>
 int get_char(SecScanSource& source)
 {
-    if (source.kind == kScanFile && !open_buffer(source, sizeof(Char)))
+    if (source.kind == kScanFile && !open_buffer(source, sizeof(Char))) {
         return kScanEnd;
-    if (source.kind == kScanStream)
+    }
+    if (source.kind == kScanStream) {
         return sizeof(Char) == 1 ? std::fgetc(source.stream) : static_cast<int>(std::fgetwc(source.stream));
-    if (source.remaining < sizeof(Char) && (source.kind == kScanString || !fill_buffer(source, sizeof(Char))))
+    }
+    if (source.remaining < sizeof(Char) && (source.kind == kScanString || !fill_buffer(source, sizeof(Char)))) {
         return kScanEnd;
+    }
 
     int character;
-    if (sizeof(Char) == 1)
+    if (sizeof(Char) == 1) {
         character = static_cast<uint8_t>(*source.at);
-    else
+    } else {
         std::memcpy(&character, source.at, sizeof(character));  // may lie at any address
-    if (character == kScanEnd)
+    }
+    if (character == kScanEnd) {
         return kScanEnd;
+    }
     source.at += sizeof(Char);
     source.remaining -= sizeof(Char);
     source.consumed += sizeof(Char);
@@ -96,13 +104,15 @@ template <typename Char>
 void unread_input(SecScanSource& source, int character, int& count)
 {
     --count;
-    if (character == kScanEnd)
+    if (character == kScanEnd) {
         return;
+    }
     if (source.kind == kScanStream) {
-        if (sizeof(Char) == 1)
+        if (sizeof(Char) == 1) {
             std::ungetc(character, source.stream);
-        else
+        } else {
             std::ungetwc(static_cast<wint_t>(character), source.stream);
+        }
         return;
     }
     source.at -= sizeof(Char);
@@ -115,12 +125,14 @@ template void unread_input<wchar_t>(SecScanSource& source, int character, int& c
 
 void close_input(SecScanSource& source)
 {
-    if (source.buffer == nullptr)
+    if (source.buffer == nullptr) {
         return;
+    }
     if (source.remaining != 0 || !std::feof(source.stream)) {
         std::fseek(source.stream, source.start, SEEK_SET);
-        if (source.consumed != 0)
+        if (source.consumed != 0) {
             std::fseek(source.stream, source.consumed, SEEK_CUR);
+        }
     }
     source.buffer.reset();
 }

@@ -59,7 +59,8 @@ inline void fill_short(void* destination, uint8_t fill, size_t count)
         std::memcpy(to, &eight, 4);
         std::memcpy(to + count - 4, &eight, 4);
     } else {
-        for (size_t i = 0; i < count; ++i)
+        for (size_t i = 0; i < count; ++i) {
             to[i] = fill;
+        }
     }
 }

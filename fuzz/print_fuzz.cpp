@@ -39,8 +39,9 @@ int call(Print print, Char* destination, size_t capacity, const Char* format, co
 
 void require(bool condition)
 {
-    if (!condition)
+    if (!condition) {
         std::abort();
+    }
 }
 
 // Whether there are arguments enough for the format (a long double takes two
@@ -54,8 +55,9 @@ bool is_within_reach(const std::string& format)
         digits = c >= '0' && c <= '9' ? digits + 1 : 0;
         directives += c == '%';
         words += c == '%' ? 2 : c == '*';
-        if (digits > 3)
+        if (digits > 3) {
             return false;
+        }
     }
     return directives <= kReals && words <= kWords - 2;
 }
@@ -70,10 +72,12 @@ std::string random_directives(FuzzedDataProvider& input)
     for (size_t left = input.ConsumeIntegralInRange<size_t>(1, kReals); left != 0; --left) {
         format += input.ConsumeBool() ? "x%" : "%";
         format += input.PickValueInArray(kFlags);
-        if (input.ConsumeBool())
+        if (input.ConsumeBool()) {
             format += std::to_string(input.ConsumeIntegralInRange<int>(1, 600));
-        if (input.ConsumeBool())
+        }
+        if (input.ConsumeBool()) {
             format += '.' + std::to_string(input.ConsumeIntegralInRange<int>(0, 600));
+        }
         format += input.PickValueInArray(kSizes);
         format += "diouxXpcCsSeEfFgG"[input.ConsumeIntegralInRange<size_t>(0, 16)];
     }
@@ -101,21 +105,24 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     const std::string format = is_sound ? random_directives(input) : input.ConsumeRandomLengthString(200);
     const std::string text = input.ConsumeRandomLengthString(64);
     Arguments arguments;
-    for (double& real : arguments.real)
+    for (double& real : arguments.real) {
         real = input.ConsumeFloatingPoint<double>();
+    }
     const int number = input.ConsumeIntegral<int>();
     const bool takes_text = format.find_first_of("sS") != std::string::npos;
     const bool takes_width = format.find('*') != std::string::npos;
     const bool takes_real = format.find_first_of("eEfFgG") != std::string::npos;
     // The address as a precision is slow.
-    if (!is_sound && (!is_within_reach(format) || (takes_text && takes_width && takes_real)))
+    if (!is_sound && (!is_within_reach(format) || (takes_text && takes_width && takes_real))) {
         return 0;
+    }
 
     char* const place = reinterpret_cast<char*>(kTextAddress);
     std::memset(place, 0, 128);
     std::memcpy(place, text.data(), text.size());
-    for (uintptr_t& word : arguments.word)
+    for (uintptr_t& word : arguments.word) {
         word = takes_text ? kTextAddress : static_cast<uintptr_t>(takes_width ? number % 1000 : number);
+    }
 
     const std::vector<char> narrow(format.c_str(), format.c_str() + std::strlen(format.c_str()) + 1);
     std::vector<char> whole(20'000);

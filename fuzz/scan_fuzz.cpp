@@ -40,8 +40,9 @@ struct Call {
 
 void require(bool condition)
 {
-    if (!condition)
+    if (!condition) {
         std::abort();
+    }
 }
 
 void add_destination(Call& call, size_t size)
@@ -77,14 +78,17 @@ void add_directive(Call& call, FuzzedDataProvider& input)
     const Size& size = kSizes[input.ConsumeIntegralInRange<size_t>(0, std::size(kSizes) - 1)];
     const char letter = "diouxXpeEfgGcCsS[n"[input.ConsumeIntegralInRange<size_t>(0, 17)];
     call.format += is_suppressed ? "%*" : "%";
-    if (input.ConsumeBool())
+    if (input.ConsumeBool()) {
         call.format += std::to_string(input.ConsumeIntegralInRange<int>(0, 40));
+    }
     call.format += size.letters;
     call.format += letter;
-    if (letter == '[')
+    if (letter == '[') {
         call.format += random_members(input) + ']';
-    if (is_suppressed)
+    }
+    if (is_suppressed) {
         return;
+    }
     if (std::strchr("cCsS[", letter) != nullptr) {
         const bool is_wide = size.is_wide > 0 || (size.is_wide == 0 && (letter == 'C' || letter == 'S'));
         const size_t places = input.ConsumeIntegralInRange<size_t>(0, 40);
@@ -108,15 +112,17 @@ int scan_with(Scan scan, const Call& call)
 std::string stored(const Call& call)
 {
     std::string all;
-    for (const Destination& destination : call.destinations)
+    for (const Destination& destination : call.destinations) {
         all.append(destination.bytes.get(), destination.size);
+    }
     return all;
 }
 
 void clear(Call& call)
 {
-    for (Destination& destination : call.destinations)
+    for (Destination& destination : call.destinations) {
         std::memset(destination.bytes.get(), 0, destination.size);
+    }
 }
 
 }  // namespace
@@ -143,8 +149,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         }
     } else {
         call.format = input.ConsumeRandomLengthString(60);
-        if (std::count(call.format.begin(), call.format.end(), '%') > static_cast<long>(kWords / 2))
+        if (std::count(call.format.begin(), call.format.end(), '%') > static_cast<long>(kWords / 2)) {
             return 0;
+        }
     }
     const std::string rest = input.ConsumeRemainingBytesAsString();
 
@@ -168,10 +175,12 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 
     std::vector<wchar_t> wide_format(format.size());
     std::vector<wchar_t> wide_text(text.size());
-    for (size_t i = 0; i < format.size(); ++i)
+    for (size_t i = 0; i < format.size(); ++i) {
         wide_format[i] = static_cast<uint8_t>(format[i]);
-    for (size_t i = 0; i < text.size(); ++i)
+    }
+    for (size_t i = 0; i < text.size(); ++i) {
         wide_text[i] = static_cast<uint8_t>(text[i]);
+    }
     scan_with([&](auto... words) { return swscanf_s(wide_text.data(), wide_format.data(), words...); }, call);
     return 0;
 }

@@ -27,8 +27,9 @@ NnDspOutputBlock g_output_block;
 bool write_to_dsp(void* data, size_t size)
 {
     const NnWriteFunction write = g_dspCallback;
-    if (write != nullptr)
+    if (write != nullptr) {
         write(data, size);
+    }
     return write != nullptr;
 }
 
@@ -40,20 +41,24 @@ int32_t run_anr(const AnrFrame& frame)
     NnModel& model = g_dspNexaImpl;
     const TensorInfo* inputs = model.inputs.infos.get();
     if (!check_nn_infos(model, {inputs, static_cast<size_t>(model.inputs.count)},
-                        {model.outputs.infos.get(), static_cast<size_t>(model.outputs.count)}))
+                        {model.outputs.infos.get(), static_cast<size_t>(model.outputs.count)})) {
         return 2;
+    }
     std::memcpy(inputs[0].buffer, &frame.scalar, sizeof frame.scalar);
     std::memcpy(inputs[1].buffer, frame.a, sizeof frame.a);
-    if (!write_nn_inputs(model, inputs, 0, model.states_primed ? kFrameInputs : model.inputs.count))
+    if (!write_nn_inputs(model, inputs, 0, model.states_primed ? kFrameInputs : model.inputs.count)) {
         return 1;
+    }
     set_nn_cache(model, model.inputs, kFrameInputs, kNpuCacheWritten);
     const int32_t result = run_nn_model(model, [] { return g_task_counter % kRunsPerTimeLog == 0; });
-    if (result < 0)
+    if (result < 0) {
         send_result([](NnDspOutputBlock& block) {
             block.kind = kResultAnr;
-            for (auto& array : block.anr)
+            for (auto& array : block.anr) {
                 std::fill(std::begin(array), std::end(array), kNoResult);
+            }
         });
+    }
     return result;
 }
 
@@ -62,10 +67,11 @@ int32_t run_anr(const AnrFrame& frame)
 void DSPHandsetRunModelTask(const AnrFrame& frame)
 {
     request_bandwidth(g_anr_bandwidth, kAnrBandwidth, kLog, kBandwidthTexts);
-    if (run_anr(frame) == 0)
+    if (run_anr(frame) == 0) {
         DSPHandsetOnRunDone(nullptr, 0);
-    else
+    } else {
         kLog.error("hadnset run model task failed");
+    }
 }
 
 // ---- On the host's thread -------------------------------------------------------------
@@ -84,43 +90,50 @@ int32_t DSPHandsetANRProcess(const NnDspInputBlock& block)
     frame->scalar = static_cast<float>(block.scalar);
     read_spectra(block, frame->a);
     const auto id = static_cast<unsigned>(g_task_counter++);
-    if (!g_handSetTaskInstance->AddTask(id, [frame] { DSPHandsetRunModelTask(*frame); }))
+    if (!g_handSetTaskInstance->AddTask(id, [frame] { DSPHandsetRunModelTask(*frame); })) {
         kLog.info("[HANDSET] the queue is full or stop");
+    }
     return 0;
 }
 
 void add_second_task(const thread_audio::TaskThreadPool::Task& task, const char* refused)
 {
     const auto id = static_cast<unsigned>(g_host.second_tasks++);
-    if (g_handSetTaskInstanceForPNR == nullptr || !g_handSetTaskInstanceForPNR->AddTask(id, task))
+    if (g_handSetTaskInstanceForPNR == nullptr || !g_handSetTaskInstanceForPNR->AddTask(id, task)) {
         kLog.info(refused);
+    }
 }
 
 int32_t process_reg(const NnDspInputBlock& block)
 {
-    if (!g_host.reg_mode)
+    if (!g_host.reg_mode) {
         g_host.reg_frames = 0;
+    }
     g_host.reg_mode = true;
-    if (const int32_t result = DSPHandsetANRProcess(block); result != 0)
+    if (const int32_t result = DSPHandsetANRProcess(block); result != 0) {
         return result;
+    }
 
     RegFrame frame;
     read_reg_frame(block, frame);
     SetInputDataREGModel(reinterpret_cast<const float*>(&frame), sizeof frame, g_host.reg_frames++);
-    if (!g_reg_loaded)
+    if (!g_reg_loaded) {
         add_second_task(LoadREGModelTask,
                         "[HANDSET] g_handSetTaskInstanceForPNR load REG model the queue is full or stop");
-    if (g_host.reg_frames % kRegWindowFrames == 0)
+    }
+    if (g_host.reg_frames % kRegWindowFrames == 0) {
         add_second_task(RunREGModelTask,
                         "[HANDSET] g_handSetTaskInstanceForPNR run REG model the queue is full or stop");
+    }
     return 0;
 }
 
 int32_t process_pnr(const NnDspInputBlock& block)
 {
     if (!g_pnr_loaded) {
-        if (const int32_t result = DSPHandsetANRProcess(block); result != 0)
+        if (const int32_t result = DSPHandsetANRProcess(block); result != 0) {
             return result;
+        }
         add_second_task(LoadPNRModelTask,
                         "[HANDSET] g_handSetTaskInstanceForPNR load PNR model the queue is full or stop");
         return 0;
@@ -163,8 +176,9 @@ void send_result(const std::function<void(NnDspOutputBlock&)>& change)
         change(g_output_block);
         block = g_output_block;
     }
-    if (!write_to_dsp(&block, sizeof block))
+    if (!write_to_dsp(&block, sizeof block)) {
         kLog.error("dsp handset g_dspCallback is null write data to dsp failed");
+    }
 }
 
 void clear_blocks()
@@ -186,12 +200,14 @@ int32_t DSPHandsetNNProcess(NnReadFunction read, NnWriteFunction write)
     }
     NnWriteFunction none = nullptr;
     g_dspCallback.compare_exchange_strong(none, write);
-    if (read(&g_input_block, sizeof g_input_block) != static_cast<int32_t>(sizeof g_input_block))
+    if (read(&g_input_block, sizeof g_input_block) != static_cast<int32_t>(sizeof g_input_block)) {
         return 3;
+    }
 
     const int32_t mode = g_isSupportPNR ? g_input_block.mode : kModeAnr;
-    if (mode == kModeReg)
+    if (mode == kModeReg) {
         return process_reg(g_input_block);
+    }
     g_host.reg_mode = false;
     return mode == kModePnr ? process_pnr(g_input_block) : DSPHandsetANRProcess(g_input_block);
 }
@@ -199,8 +215,9 @@ int32_t DSPHandsetNNProcess(NnReadFunction read, NnWriteFunction write)
 void DSPHandsetOnRunDone(void*, int)
 {
     end_bandwidth_request(g_anr_bandwidth);
-    if (!read_nn_results(g_dspNexaImpl))
+    if (!read_nn_results(g_dspNexaImpl)) {
         return;
+    }
     g_dspNexaImpl.states_primed = true;
     swap_nn_states(g_dspNexaImpl);
     send_result([](NnDspOutputBlock& block) {
@@ -244,8 +261,9 @@ void DSPHandsetOnServiceDied(void*)
     kLog.info("dsp async DSPHandsetOnServiceDied enter");
     std::array<int16_t, offsetof(NnDspOutputBlock, reg) / sizeof(int16_t)> mask;
     mask.fill(kNoResult);
-    if (write_to_dsp(mask.data(), sizeof mask))
+    if (write_to_dsp(mask.data(), sizeof mask)) {
         kLog.info("dsp async DSPHandsetOnServiceDied write succ");
-    else
+    } else {
         kLog.error("dsp g_dspCallback is null write data to dsp failed");
+    }
 }

@@ -83,14 +83,17 @@ void forget_runs()
 // after the workers had been made; its tasks are refused then, and ANR goes on.
 bool start_workers()
 {
-    if (g_handSetTaskInstance == nullptr || !g_handSetTaskInstance->Start())
+    if (g_handSetTaskInstance == nullptr || !g_handSetTaskInstance->Start()) {
         return false;
-    if (!g_isSupportPNR)
+    }
+    if (!g_isSupportPNR) {
         return true;
+    }
     kLog.info("Is support PNR: %{public}d", 1);
     InitREGBuffer();
-    if (g_handSetTaskInstanceForPNR != nullptr && !g_handSetTaskInstanceForPNR->Start())
+    if (g_handSetTaskInstanceForPNR != nullptr && !g_handSetTaskInstanceForPNR->Start()) {
         return false;
+    }
     g_reg_loaded = g_pnr_loaded = false;
     forget_reg_result();
     g_host.reg_mode = false;
@@ -100,11 +103,13 @@ bool start_workers()
 
 bool load_steps()
 {
-    if (!load_nn_file(g_dspNexaImpl))
+    if (!load_nn_file(g_dspNexaImpl)) {
         return false;
+    }
     set_nn_priority(g_dspNexaImpl, kPriority);
-    if (!create_nn_tensors(g_dspNexaImpl))
+    if (!create_nn_tensors(g_dspNexaImpl)) {
         return false;
+    }
     set_nn_cache(g_dspNexaImpl, g_dspNexaImpl.outputs, kLayout.results.size(), kNpuCacheRead);
     clear_blocks();
     if (!start_workers()) {
@@ -155,10 +160,12 @@ void SetPNRSupportFlag(bool supported)
 
 void DSPHandsetInitTaskInstance()
 {
-    if (g_handSetTaskInstance == nullptr)
+    if (g_handSetTaskInstance == nullptr) {
         g_handSetTaskInstance = std::make_unique<thread_audio::TaskThreadPool>(1);
-    if (g_isSupportPNR && g_handSetTaskInstanceForPNR == nullptr)
+    }
+    if (g_isSupportPNR && g_handSetTaskInstanceForPNR == nullptr) {
         g_handSetTaskInstanceForPNR = std::make_unique<thread_audio::TaskThreadPool>(1);
+    }
 }
 
 void DSPHandsetDeinitTaskInstance()
@@ -181,23 +188,27 @@ int32_t DSPHandsetUnLoadModelAsync()
         kLog.warn("Npu handset model is not created");
         return 1;
     }
-    for (const auto& pool : {g_handSetTaskInstance.get(), g_handSetTaskInstanceForPNR.get()})
-        if (pool != nullptr)
+    for (const auto& pool : {g_handSetTaskInstance.get(), g_handSetTaskInstanceForPNR.get()}) {
+        if (pool != nullptr) {
             pool->Stop();
+        }
+    }
     end_bandwidth_request(g_anr_bandwidth);
     forget_runs();
 
     const int32_t result = unload_nn_file(g_dspNexaImpl);
-    if (g_isSupportPNR || g_reg_model.inputs.infos != nullptr)  // the load made room for them
+    if (g_isSupportPNR || g_reg_model.inputs.infos != nullptr) {  // the load made room for them
         unload_reg_and_pnr();
+    }
     FreeHandsetTensorBuffer();
     return close_nn_model(g_dspNexaImpl, result);
 }
 
 void CsNNHandsetTensorInfoInit()
 {
-    if (g_dspNexaImpl.inputs.sizes != nullptr && g_dspNexaImpl.outputs.sizes != nullptr)
+    if (g_dspNexaImpl.inputs.sizes != nullptr && g_dspNexaImpl.outputs.sizes != nullptr) {
         create_nn_buffers(g_dspNexaImpl);
+    }
 }
 
 void CsNNHandsetTensorInfoDeInit()

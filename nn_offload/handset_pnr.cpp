@@ -48,8 +48,9 @@ PnrRuns g_runs;
 float* tensor_floats(int32_t input)
 {
     void* raw = g_pnr_model.client.TensorBuffer_getRawBuffer(g_pnr_model.inputs.tensors[input]);
-    if (raw == nullptr)
+    if (raw == nullptr) {
         kLog.error(g_pnr_model.texts.no_input_raw);
+    }
     return static_cast<float*>(raw);
 }
 
@@ -65,11 +66,13 @@ float ramp_value(int32_t i)
 bool write_first_states()
 {
     float *ramp = tensor_floats(kRampInput), *mask = tensor_floats(kMaskInput);
-    if (ramp == nullptr || mask == nullptr)
+    if (ramp == nullptr || mask == nullptr) {
         return false;
+    }
     const int32_t floats = std::min<int32_t>(257, g_pnr_model.inputs.sizes[kRampInput] / sizeof(float));
-    for (int32_t i = 0; i < floats; ++i)
+    for (int32_t i = 0; i < floats; ++i) {
         ramp[i] = ramp_value(i);
+    }
     std::fill_n(mask, kMaskRows * kMaskColumns, kClosed);
     return true;
 }
@@ -77,14 +80,17 @@ bool write_first_states()
 // Two columns with each run, from the end, until all are open.
 bool open_mask()
 {
-    if (g_runs.completed >= kMaskColumns / kColumnsPerRun)
+    if (g_runs.completed >= kMaskColumns / kColumnsPerRun) {
         return true;
+    }
     float* mask = tensor_floats(kMaskInput);
-    if (mask == nullptr)
+    if (mask == nullptr) {
         return false;
+    }
     float* column = mask + kMaskColumns - kColumnsPerRun * (g_runs.completed + 1);
-    for (size_t row = 0; row < kMaskRows; ++row)
+    for (size_t row = 0; row < kMaskRows; ++row) {
         std::fill_n(column + row * kMaskColumns, kColumnsPerRun, 0.0f);
+    }
     return true;
 }
 
@@ -95,12 +101,14 @@ bool write_inputs()
         kLog.info("INIt !!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!");
         // The ramp lies in its tensor since the load.
         if (!write_nn_inputs(g_pnr_model, inputs, kFirstState, kRampInput, kWrongStateSize) ||
-            !write_nn_inputs(g_pnr_model, inputs, kRampInput + 1, kInputs, kWrongStateSize))
+            !write_nn_inputs(g_pnr_model, inputs, kRampInput + 1, kInputs, kWrongStateSize)) {
             return false;
+        }
         g_pnr_model.client.TensorBuffer_SetCacheStatus(g_pnr_model.inputs.tensors[kRampInput], kNpuCacheWritten);
     }
-    if (!write_nn_inputs(g_pnr_model, inputs, 0, kFrameInputs))
+    if (!write_nn_inputs(g_pnr_model, inputs, 0, kFrameInputs)) {
         return false;
+    }
     if (!open_mask()) {
         kLog.error(g_pnr_model.texts.set_input_failed);
         return false;
@@ -117,18 +125,21 @@ void DeInitPNRBuffer()
 
 bool load_steps(std::chrono::steady_clock::time_point start)
 {
-    if (!load_nn_file(g_pnr_model))
+    if (!load_nn_file(g_pnr_model)) {
         return false;
+    }
     kLog.info("[TIME DEBUG] load model time is %{public}f", milliseconds_since(start));
-    if (!create_nn_tensors(g_pnr_model))
+    if (!create_nn_tensors(g_pnr_model)) {
         return false;
+    }
     if (g_pnr_model.inputs.count != kInputs || g_pnr_model.outputs.count != kOutputs) {
         kLog.error("the PNR network has another number of states");
         return false;
     }
     kLog.info("[TIME DEBUG] load model create buffer time is %{public}f", milliseconds_since(start));
-    if (!write_first_states())
+    if (!write_first_states()) {
         return false;
+    }
     kLog.info("[TIME DEBUG] load model InitBuffer() time is %{public}f", milliseconds_since(start));
     set_nn_priority(g_pnr_model, kPriority);
     set_nn_cache(g_pnr_model, g_pnr_model.outputs, std::size(kResultBytes), kNpuCacheRead);
@@ -207,13 +218,16 @@ constexpr NnModelTexts kPnrTexts = {
 void read_pnr_frame(const NnDspInputBlock& block, PnrFrame& frame)
 {
     read_features(block, frame.r);
-    for (size_t i = 0; i < std::size(frame.p); ++i)
+    for (size_t i = 0; i < std::size(frame.p); ++i) {
         frame.p[i] = static_cast<float>(block.p[i]) * kDspUnit * 0.125f;
+    }
     read_spectra(block, frame.a);
-    for (size_t i = 0; i < std::size(block.q); ++i)
+    for (size_t i = 0; i < std::size(block.q); ++i) {
         frame.q[i] = static_cast<float>(block.q[i]);
-    if (block.q[0] >= 1)
+    }
+    if (block.q[0] >= 1) {
         frame.q[0] = 1 / frame.q[0];
+    }
     frame.q[3] = 0;
 }
 
@@ -235,15 +249,17 @@ void write_pnr_result(const TensorInfo* results, PnrResult& result)
 void LoadPNRModelTask()
 {
     if (g_reg_loaded) {
-        if (UnLoadREGModel() != 0)
+        if (UnLoadREGModel() != 0) {
             kHandsetLog.error("UnLoadREGModel fail");
+        }
         g_reg_loaded = false;  // after a failure, too: nothing of it is left
     }
     if (!g_pnr_loaded) {
-        if (LoadPNRModel() == 0)
+        if (LoadPNRModel() == 0) {
             g_pnr_loaded = true;
-        else
+        } else {
             kHandsetLog.error("LoadPNRModel fail");
+        }
     }
 }
 
@@ -251,8 +267,9 @@ void LoadPNRModelTask()
 void RunPNRModelTask(const PnrFrame& frame, int32_t scalar)
 {
     SetInputDataPNR(reinterpret_cast<const float*>(&frame), sizeof frame, scalar);
-    if (g_pnr_loaded)
+    if (g_pnr_loaded) {
         RunPNRModel();
+    }
     PNRModelRunDone();
 }
 
@@ -284,10 +301,11 @@ int32_t GetOutputDataPNR(NnDspOutputBlock* block)
 {
     if (const int error = memcpy_s(block != nullptr ? &block->pnr : nullptr, sizeof g_runs.result, &g_runs.result,
                                    sizeof g_runs.result);
-        error != 0)
+        error != 0) {
         kPnrLog.error("GetOutputDataPNR memcpy fail ret: %{public}d", error);
-    else
+    } else {
         block->scalar = g_runs.scalar;
+    }
     return 0;
 }
 
@@ -302,15 +320,18 @@ int32_t RunPNRModel()
 {
     request_bandwidth(g_runs.bandwidth, kPnrBandwidth, kPnrLog, kBandwidthTexts);
     if (!check_nn_infos(g_pnr_model, {g_pnr_model.inputs.infos.get(), kInputs},
-                        {g_pnr_model.outputs.infos.get(), kOutputs}))
+                        {g_pnr_model.outputs.infos.get(), kOutputs})) {
         return 2;
-    if (!write_inputs())
+    }
+    if (!write_inputs()) {
         return 1;
+    }
     const int32_t result = run_nn_model(g_pnr_model, [] { return g_runs.begun % kRunsPerTimeLog == 0; });
     if (result < 0) {
         const auto fill = [](auto& arrays) {
-            for (auto& array : arrays)
+            for (auto& array : arrays) {
                 std::fill(std::begin(array), std::end(array), kNoResult);
+            }
         };
         fill(g_runs.result.output_2);
         fill(g_runs.result.output_1);
@@ -325,8 +346,9 @@ int32_t RunPNRModel()
 void DSPHandsetPNROnRunDone(void*, int)
 {
     end_bandwidth_request(g_runs.bandwidth);
-    if (!read_nn_results(g_pnr_model))
+    if (!read_nn_results(g_pnr_model)) {
         return;
+    }
     g_pnr_model.states_primed = true;
     swap_nn_states(g_pnr_model);
     const TensorInfo* results = g_pnr_model.outputs.infos.get();

@@ -36,10 +36,12 @@ void copy_reg_result(void* arrays)
 {
     const auto copy = [arrays](size_t offset_in_block, const auto& from) {
         auto* to = static_cast<uint8_t*>(arrays);
-        if (to != nullptr)
+        if (to != nullptr) {
             to += offset_in_block - offsetof(NnDspOutputBlock, anr);
-        if (const int error = memcpy_s(to, sizeof from, &from, sizeof from); error != 0)
+        }
+        if (const int error = memcpy_s(to, sizeof from, &from, sizeof from); error != 0) {
             kLog.error("GetOutDataREGModel memcpy fail ret: %{public}d", error);
+        }
     };
     copy(offsetof(NnDspOutputBlock, reg), g_reg_result.words);
     copy(offsetof(NnDspOutputBlock, reg_extra), g_reg_result.extra);
@@ -47,8 +49,9 @@ void copy_reg_result(void* arrays)
 
 bool load_steps()
 {
-    if (!load_nn_file(g_reg_model) || !create_nn_tensors(g_reg_model))
+    if (!load_nn_file(g_reg_model) || !create_nn_tensors(g_reg_model)) {
         return false;
+    }
     if (g_reg_model.inputs.count != kInputs || g_reg_model.outputs.count != kOutputs) {
         kLog.error("the REG network has more tensors than a frame fills");
         return false;
@@ -143,8 +146,9 @@ void read_reg_frame(const NnDspInputBlock& block, RegFrame& frame)
 bool take_reg_result(NnDspOutputBlock& block)
 {
     const std::lock_guard guard(g_reg_lock);
-    if (!g_reg_result.pending)
+    if (!g_reg_result.pending) {
         return false;
+    }
     copy_reg_result(block.anr);
     g_reg_result.pending = false;
     return true;
@@ -159,23 +163,26 @@ void forget_reg_result()
 void LoadREGModelTask()
 {
     if (g_pnr_loaded) {
-        if (UnLoadPNRModel() != 0)
+        if (UnLoadPNRModel() != 0) {
             kLog.error("UnLoadPNRModel fail");
+        }
         g_pnr_loaded = false;  // after a failure, too: nothing of it is left
     }
     if (!g_reg_loaded) {
-        if (LoadREGModel() == 0)
+        if (LoadREGModel() == 0) {
             g_reg_loaded = true;
-        else
+        } else {
             kLog.error("LoadREGModel fail");
+        }
     }
 }
 
 // After a failed run the DSP gets the result before once more.
 void RunREGModelTask()
 {
-    if (!g_reg_loaded)
+    if (!g_reg_loaded) {
         return;
+    }
     RunREGModel();
     const std::lock_guard guard(g_reg_lock);
     g_reg_result.pending = true;
@@ -187,10 +194,12 @@ using namespace handset;
 
 void InitREGBuffer()
 {
-    if (g_reg_model.inputs.infos == nullptr)
+    if (g_reg_model.inputs.infos == nullptr) {
         g_reg_model.inputs.infos = create_nn_infos(kInputBytes);
-    if (g_reg_model.outputs.infos == nullptr)
+    }
+    if (g_reg_model.outputs.infos == nullptr) {
         g_reg_model.outputs.infos = create_nn_infos(kOutputBytes);
+    }
     kLog.info("dsp handset init IO tensor buffer success");
 }
 
@@ -234,31 +243,37 @@ int32_t LoadREGModel()
 int32_t RunREGModel()
 {
     const TensorInfo *inputs = g_reg_model.inputs.infos.get(), *outputs = g_reg_model.outputs.infos.get();
-    if (!check_nn_infos(g_reg_model, {inputs, kInputs}, {outputs, kOutputs}))
+    if (!check_nn_infos(g_reg_model, {inputs, kInputs}, {outputs, kOutputs})) {
         return 2;
+    }
     {
         const std::lock_guard guard(g_reg_lock);
-        if (!write_nn_inputs(g_reg_model, inputs, 0, kInputs))
+        if (!write_nn_inputs(g_reg_model, inputs, 0, kInputs)) {
             return 1;
+        }
     }
     set_nn_cache(g_reg_model, g_reg_model.inputs, kInputs, kNpuCacheWritten);
     const int32_t result = run_nn_model(g_reg_model, [] { return true; });
-    if (result >= 0)
+    if (result >= 0) {
         DSPHandsetOnRunDoneRegister(nullptr, 0);
+    }
     return result;
 }
 
 void DSPHandsetOnRunDoneRegister(void*, int)
 {
-    if (!read_nn_results(g_reg_model))
+    if (!read_nn_results(g_reg_model)) {
         return;
+    }
     const TensorInfo* outputs = g_reg_model.outputs.infos.get();
     const auto* floats = static_cast<const float*>(outputs[0].buffer);
     const std::lock_guard guard(g_reg_lock);
-    for (size_t k = 0; k < std::size(g_reg_result.words); ++k)
+    for (size_t k = 0; k < std::size(g_reg_result.words); ++k) {
         g_reg_result.words[k] = int32_from_float(floats[k] / 384 * 32767 * 512);
-    for (size_t k = 0; k < std::size(g_reg_result.extra); ++k)
+    }
+    for (size_t k = 0; k < std::size(g_reg_result.extra); ++k) {
         g_reg_result.extra[k] = int32_from_float(*static_cast<const float*>(outputs[1 + k].buffer) * 1024);
+    }
 }
 
 int32_t UnLoadREGModel()
@@ -271,12 +286,14 @@ int32_t UnLoadREGModel()
     }
     kLog.info("[TIME DEBUG] unload register model stop time is %{public}f", milliseconds_since(start));
     const int32_t result = unload_nn_file(g_reg_model);
-    if (result >= 0)
+    if (result >= 0) {
         kLog.info("[TIME DEBUG] unload pnr register model time is %{public}f", milliseconds_since(start));
+    }
     release_nn_tensors(g_reg_model);
     kLog.info("[register] dsp handset deinit IO tensor buffer success");
     const int32_t answer = close_nn_model(g_reg_model, result);
-    if (answer == 0)
+    if (answer == 0) {
         kLog.info("[TIME DEBUG] other time is %{public}f", milliseconds_since(start));
+    }
     return answer;
 }

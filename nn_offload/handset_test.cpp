@@ -25,8 +25,9 @@ bool soon(Condition condition)
 {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
     while (!condition()) {
-        if (std::chrono::steady_clock::now() > end)
+        if (std::chrono::steady_clock::now() > end) {
             return false;
+        }
         std::this_thread::yield();
     }
     return true;
@@ -68,9 +69,11 @@ protected:
     static std::vector<std::vector<float>> last_inputs(const std::string& model)
     {
         std::vector<std::vector<float>> inputs;
-        for (const phone::NpuRun& run : phone::npu_runs())
-            if (run.model == model)
+        for (const phone::NpuRun& run : phone::npu_runs()) {
+            if (run.model == model) {
                 inputs = run.inputs;
+            }
+        }
         return inputs;
     }
 
@@ -142,15 +145,17 @@ TEST_F(Handset, RunsAnrOnTheBlocksArrays)
 TEST_F(Handset, AsksForBandwidthOnceUntilARunSucceeds)
 {
     phone::set_npu_network("anr.omc", [](const phone::NpuTensors& in, const phone::NpuTensors& out) {
-        for (size_t k = 0; k < 4; ++k)
+        for (size_t k = 0; k < 4; ++k) {
             out[2 + k][0] = in[2 + k][0] + static_cast<float>(k + 1);
+        }
     });
     ASSERT_EQ(DSPHandsetLoadModel(), 0);
     phone::script_npu("NEXA_ModelManager_runModel", -5);
     const handset::NnDspOutputBlock failed = answer();
     EXPECT_EQ(failed.kind, handset::kResultAnr);
-    for (const auto& array : failed.anr)
+    for (const auto& array : failed.anr) {
         EXPECT_THAT(array, Each(0x7FFF));
+    }
     EXPECT_EQ(failed.reg[0], 0);
     EXPECT_FALSE(phone_.logged("dont need start_up_ddr_bandwith"));
     EXPECT_GE(handset::g_anr_bandwidth.descriptor, 0);
@@ -208,8 +213,9 @@ TEST_F(Handset, TellsTheHostWhyAFrameIsNotTaken)
     DSPHandsetOnServiceDied(nullptr);
     const auto mask = Dsp::written().back();
     EXPECT_EQ(mask.size(), 6176u);
-    for (size_t i = 0; i < mask.size(); ++i)
+    for (size_t i = 0; i < mask.size(); ++i) {
         ASSERT_EQ(mask[i], i % 2 == 0 ? 0xFF : 0x7F);
+    }
 
     DSPHandsetDeinitTaskInstance();
     Dsp::missing_bytes = 0;
@@ -222,8 +228,9 @@ TEST_F(Handset, GoesOnWithAnrWhenPnrSupportCameTooLate)
 {
     SetPNRSupportFlag(true);
     ASSERT_EQ(DSPHandsetLoadModel(), 0);
-    for (const int32_t mode : {kModePnr, kModeReg, 7})
+    for (const int32_t mode : {kModePnr, kModeReg, 7}) {
         EXPECT_EQ(answer(mode).kind, handset::kResultAnr);
+    }
 }
 
 TEST_F(HandsetWithPnr, SendsWhatRegFindsWithTheNextAnrResult)
@@ -243,8 +250,9 @@ TEST_F(HandsetWithPnr, SendsWhatRegFindsWithTheNextAnrResult)
     handset::NnDspInputBlock& block = Dsp::block;
     handset::NnDspOutputBlock result = {};
     for (int frame = -5; frame < 24; ++frame) {
-        if (frame == 0)
+        if (frame == 0) {
             answer(7);
+        }
         block.exponent_reg_a4 = 1;
         block.exponent_reg_a5 = -1;
         block.a[4][0] = frame * 65536;
@@ -294,32 +302,38 @@ TEST_F(HandsetWithPnr, GivesPnrItsFrameItsMaskAndItsMemory)
     block.scalar = -3;
     block.r[339] = 32768;
     block.p[127] = 32768;
-    for (int i = 0; i < 6; ++i)
+    for (int i = 0; i < 6; ++i) {
         block.a[i][513] = 32768 * (i + 1);
+    }
     block.q[0] = 4;
     block.q[1] = -5;
     block.q[2] = 6;
     for (int run = 0; run < 15; ++run) {
-        if (run == 1)
+        if (run == 1) {
             block.q[0] = -4;
+        }
         EXPECT_EQ(answer(kModePnr).kind, handset::kResultPnr);
         const auto in = last_inputs("aipnr.omc");
         ASSERT_EQ(in.size(), 56u);
-        for (size_t row = 0; row < 8; ++row)
-            for (int column = 0; column < 26; ++column)
+        for (size_t row = 0; row < 8; ++row) {
+            for (int column = 0; column < 26; ++column) {
                 ASSERT_EQ(in[5][row * 26 + static_cast<size_t>(column)], column >= 24 - 2 * run ? 0.0f : -10000.0f)
                     << "run " << run;
+            }
+        }
         EXPECT_EQ(in[6][0], static_cast<float>(run));
         EXPECT_EQ(in[51][256], std::ldexp(std::bit_cast<float>(0x38D1B717), run));
         EXPECT_EQ(in[3][0], run == 0 ? 0.25f : -4.0f);
-        if (run != 0)
+        if (run != 0) {
             continue;
+        }
         EXPECT_EQ(in[0][0], -3.0f);
         EXPECT_EQ(in[1][339], 100.0f);
         EXPECT_EQ(in[2][127], 0.125f);
         EXPECT_THAT(in[3], testing::ElementsAre(0.25f, -5.0f, 6.0f, 0.0f));
-        for (size_t i = 0; i < 6; ++i)
+        for (size_t i = 0; i < 6; ++i) {
             EXPECT_EQ(in[4][514 * i + 513], static_cast<float>(i + 1));
+        }
         EXPECT_EQ(std::bit_cast<uint32_t>(in[51][0]), 0x3A83126Fu);
         EXPECT_EQ(std::bit_cast<uint32_t>(in[51][1]), 0x3A829C52u);
         EXPECT_EQ(std::bit_cast<uint32_t>(in[51][64]), 0x3A4B295Fu);
@@ -441,8 +455,9 @@ TEST_F(HandsetWithPnr, StaysWholeOverThousandsOfFramesWithFailures)
                                  "NEXA_ModelManager_setModelPriority"};
     const char* const models[] = {"anr.omc", "reg.omc", "aipnr.omc"};
     std::atomic<int> runs[std::size(models)] = {};
-    for (size_t i = 0; i < std::size(models); ++i)
+    for (size_t i = 0; i < std::size(models); ++i) {
         phone::set_npu_network(models[i], [&, i](const phone::NpuTensors&, const phone::NpuTensors&) { ++runs[i]; });
+    }
     std::minstd_rand random(7);
     for (int load = 0; load < 90; ++load) {
         const char* call = calls[static_cast<size_t>(load) % std::size(calls)];
@@ -453,20 +468,24 @@ TEST_F(HandsetWithPnr, StaysWholeOverThousandsOfFramesWithFailures)
         }
         int32_t mode = 1 + load / 9 % 3;
         for (int frame = 0; frame < 60; ++frame) {
-            if (random() % 40 == 0)
+            if (random() % 40 == 0) {
                 mode = 1 + static_cast<int32_t>(random() % 3);
+            }
             ASSERT_EQ(process(mode), 0);
-            if (random() % 2 == 0)
+            if (random() % 2 == 0) {
                 std::this_thread::sleep_for(std::chrono::microseconds(50));
+            }
         }
         DSPHandsetUnLoadModelAsync();
         ASSERT_EQ(phone::npu_leftovers(), "") << call;
-        for (const auto& block : Dsp::written())
+        for (const auto& block : Dsp::written()) {
             ASSERT_EQ(block.size(), sizeof(handset::NnDspOutputBlock));
+        }
         Dsp::reset();
     }
-    for (size_t i = 0; i < std::size(models); ++i)
+    for (size_t i = 0; i < std::size(models); ++i) {
         EXPECT_GT(runs[i], 0) << models[i];
+    }
 }
 
 }  // namespace

@@ -36,10 +36,11 @@ void DSPRunModelTask(const Frame& frame)
         from += inputs.infos[i].size;
     }
     if (DSPRunModelAsync(inputs.infos.get(), static_cast<unsigned long>(inputs.count), outputs.infos.get(),
-                         static_cast<unsigned long>(outputs.count)) == 0)
+                         static_cast<unsigned long>(outputs.count)) == 0) {
         DSPOnRunDone(nullptr, 0);
-    else
+    } else {
         kLog.error("run model task failed");
+    }
 }
 
 }  // namespace
@@ -79,8 +80,9 @@ int32_t DSPNNProcess(NnReadFunction read, NnWriteFunction write)
     }
     NnWriteFunction none = nullptr;
     g_dspCallback.compare_exchange_strong(none, write);
-    if (read(&g_input_block, sizeof g_input_block) != static_cast<int32_t>(sizeof g_input_block))
+    if (read(&g_input_block, sizeof g_input_block) != static_cast<int32_t>(sizeof g_input_block)) {
         return 3;
+    }
     if (g_dspNexaImpl.inputs.infos == nullptr) {
         kLog.error("dsp g_dspInputTensorInfo is null");
         return 2;
@@ -98,21 +100,24 @@ int32_t DSPNNProcess(NnReadFunction read, NnWriteFunction write)
 
 int32_t DSPRunModelAsync(TensorInfo* inputs, unsigned long input_count, TensorInfo* outputs, unsigned long output_count)
 {
-    if (!check_nn_infos(g_dspNexaImpl, {inputs, input_count}, {outputs, output_count}))
+    if (!check_nn_infos(g_dspNexaImpl, {inputs, input_count}, {outputs, output_count})) {
         return 2;
+    }
     const int32_t model_inputs = g_dspNexaImpl.inputs.count;
     if (g_dspNexaImpl.manager == nullptr || input_count != static_cast<unsigned long>(model_inputs)) {
         kLog.error("dsp AcceptInput params check failed");
         kLog.error("dsp SetInputTensor failed");
         return 1;
     }
-    if (!write_nn_inputs(g_dspNexaImpl, inputs, 0, g_dspNexaImpl.states_primed ? kFrameInputs : model_inputs))
+    if (!write_nn_inputs(g_dspNexaImpl, inputs, 0, g_dspNexaImpl.states_primed ? kFrameInputs : model_inputs)) {
         return 1;
+    }
     set_nn_cache(g_dspNexaImpl, g_dspNexaImpl.inputs, kFrameInputs, kNpuCacheWritten);
     const int32_t result = run_nn_model(g_dspNexaImpl, [] { return g_task_counter % kRunsPerTimeLog == 0; });
     if (result < 0) {
-        for (auto& array : g_output_block.arrays)
+        for (auto& array : g_output_block.arrays) {
             std::fill(std::begin(array), std::end(array), kNoResult);
+        }
         write_to_dsp(&g_output_block, sizeof g_output_block);
     }
     return result;
@@ -120,8 +125,9 @@ int32_t DSPRunModelAsync(TensorInfo* inputs, unsigned long input_count, TensorIn
 
 void DSPOnRunDone(void*, int)
 {
-    if (!read_nn_results(g_dspNexaImpl))
+    if (!read_nn_results(g_dspNexaImpl)) {
         return;
+    }
     g_dspNexaImpl.states_primed = true;
     swap_nn_states(g_dspNexaImpl);
     write_block(g_dspNexaImpl.outputs.infos.get(), g_output_block);
@@ -163,6 +169,7 @@ void DSPOnServiceDied(void*)
     kLog.info("dsp async DSPOnServiceDied enter");
     std::array<int16_t, offsetof(NnDspOutputBlock, unused_6176) / sizeof(int16_t)> mask;
     mask.fill(kNoResult);
-    if (write_to_dsp(mask.data(), sizeof mask))
+    if (write_to_dsp(mask.data(), sizeof mask)) {
         kLog.info("dsp async DSPOnServiceDied write mask succ");
+    }
 }

@@ -96,10 +96,12 @@ constexpr struct {
 
 void fill_first_states(const NnTensors& inputs)
 {
-    for (const auto& [input, value] : kFirstStates)
-        if (input < inputs.count)
+    for (const auto& [input, value] : kFirstStates) {
+        if (input < inputs.count) {
             std::fill_n(static_cast<float*>(inputs.infos[input].buffer), inputs.infos[input].size / sizeof(float),
                         value);
+        }
+    }
 }
 
 void forget_runs()
@@ -110,8 +112,9 @@ void forget_runs()
 
 bool load_steps()
 {
-    if (!load_nn_file(g_dspNexaImpl) || !create_nn_tensors(g_dspNexaImpl))
+    if (!load_nn_file(g_dspNexaImpl) || !create_nn_tensors(g_dspNexaImpl)) {
         return false;
+    }
     fill_first_states(g_dspNexaImpl.inputs);
     set_nn_priority(g_dspNexaImpl, kPriority);
     set_nn_cache(g_dspNexaImpl, g_dspNexaImpl.outputs, kResults, kNpuCacheRead);
@@ -135,8 +138,9 @@ using namespace handsfree;
 
 void DSPInitTaskInstance()
 {
-    if (g_taskInstance == nullptr)
+    if (g_taskInstance == nullptr) {
         g_taskInstance = std::make_unique<thread_audio::TaskThreadPool>(1);
+    }
 }
 
 void DSPDeinitTaskInstance()
@@ -157,8 +161,9 @@ int32_t DSPUnLoadModelAsync()
         kLog.warn("Npu model is not created");
         return 1;
     }
-    if (g_taskInstance != nullptr)
+    if (g_taskInstance != nullptr) {
         g_taskInstance->Stop();
+    }
     forget_runs();
 
     const int32_t result = unload_nn_file(g_dspNexaImpl);

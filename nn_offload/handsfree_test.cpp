@@ -112,8 +112,9 @@ TEST_F(Handsfree, AnswersTheDspWithTheNetworksResults)
 TEST_F(Handsfree, KeepsTheNetworksMemoryUntilItIsUnloaded)
 {
     phone::set_npu_network(kModel, [](const phone::NpuTensors& in, const phone::NpuTensors& out) {
-        for (size_t k = 0; k < 15; ++k)
+        for (size_t k = 0; k < 15; ++k) {
             out[4 + k][0] = in[5 + k][0] + static_cast<float>(k + 1);
+        }
     });
     size_t results = 0;
     for (int load = 0; load < 2; ++load) {
@@ -207,8 +208,9 @@ TEST_F(Handsfree, AnswersThroughTheFirstFunctionForEver)
     DSPOnServiceDied(nullptr);
     const auto mask = Dsp::written().back();
     EXPECT_EQ(mask.size(), 6176u);
-    for (size_t i = 0; i < mask.size(); ++i)
+    for (size_t i = 0; i < mask.size(); ++i) {
         ASSERT_EQ(mask[i], i % 2 == 0 ? 0xFF : 0x7F);
+    }
 }
 
 TEST_F(Handsfree, SendsTheMaskAfterAFailedRunAndGoesOnWithTheOldMemory)
@@ -219,13 +221,15 @@ TEST_F(Handsfree, SendsTheMaskAfterAFailedRunAndGoesOnWithTheOldMemory)
     });
     ASSERT_EQ(DSPLoadModel(), 0);
     for (int frame = 0; frame < 5; ++frame) {
-        if (frame == 0 || frame == 3)
+        if (frame == 0 || frame == 3) {
             phone::script_npu("NEXA_ModelManager_runModel", -5);
+        }
         ASSERT_EQ(process(), 0);
         const handsfree::NnDspOutputBlock result = Dsp::result(static_cast<size_t>(frame));
         const int16_t expected = frame == 0 || frame == 3 ? 0x7FFF : 0;
-        for (const auto& array : result.arrays)
+        for (const auto& array : result.arrays) {
             EXPECT_THAT(array, Each(expected)) << "frame " << frame;
+        }
         EXPECT_EQ(result.unused_6176[0], 0);
     }
     const auto runs = phone::npu_runs();
@@ -242,8 +246,9 @@ TEST_F(Handsfree, SendsTheMaskAfterAFailedRunAndGoesOnWithTheOldMemory)
     phone::script_npu("NEXA_TensorBuffer_getBufferSize", 12, 1);
     phone_.clear_log();
     ASSERT_EQ(process(), 0);
-    while (!phone_.logged("run model task failed"))
+    while (!phone_.logged("run model task failed")) {
         std::this_thread::yield();
+    }
     EXPECT_EQ(Dsp::written().size(), 6u);
 }
 
@@ -364,8 +369,9 @@ TEST_F(Handsfree, StaysWholeOverThousandsOfFramesAndManyLoads)
 
         const auto written = Dsp::written();
         int32_t count = 0;
-        for (; results < written.size(); ++results)
+        for (; results < written.size(); ++results) {
             ASSERT_EQ(Dsp::result(results).scalar, ++count) << "load " << load;
+        }
         ASSERT_EQ(phone::npu_leftovers(), "");
     }
 }

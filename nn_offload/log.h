@@ -11,22 +11,25 @@ struct NnLog {
     template <typename... Arguments>
     void info(const char* text, Arguments... arguments) const
     {
-        if (text != nullptr)
+        if (text != nullptr) {
             phone_log(kPhoneLogInfo, kPhoneLogDomain, tag, text, arguments...);
+        }
     }
 
     template <typename... Arguments>
     void warn(const char* text, Arguments... arguments) const
     {
-        if (text != nullptr)
+        if (text != nullptr) {
             phone_log(kPhoneLogWarn, kPhoneLogDomain, tag, text, arguments...);
+        }
     }
 
     template <typename... Arguments>
     void error(const char* text, Arguments... arguments) const
     {
-        if (text != nullptr)
+        if (text != nullptr) {
             phone_log(kPhoneLogError, kPhoneLogDomain, tag, text, arguments...);
+        }
     }
 };
 

@@ -74,8 +74,9 @@ bool open_nn_client(NnClient& client, const NnLog& log, const NnClientTexts& tex
 
 bool close_nn_client(NnClient& client)
 {
-    if (client.library == nullptr)
+    if (client.library == nullptr) {
         return false;
+    }
     dlclose(client.library);
     client.library = nullptr;
     return true;
@@ -88,15 +89,17 @@ void request_bandwidth(BandwidthRequest& request, int32_t amount, const NnLog& l
         return;
     }
     request.descriptor = phone_open(kBandwidthDevice, O_RDWR);
-    if (request.descriptor < 0)
+    if (request.descriptor < 0) {
         log.info(texts.open_failed, request.descriptor, errno);
-    else if (write(request.descriptor, &amount, sizeof amount) != sizeof amount)
+    } else if (write(request.descriptor, &amount, sizeof amount) != sizeof amount) {
         log.error("the memory bandwidth wasn't granted, errno:%{public}d", errno);
+    }
 }
 
 void end_bandwidth_request(BandwidthRequest& request)
 {
-    if (request.descriptor >= 0)
+    if (request.descriptor >= 0) {
         close(request.descriptor);
+    }
     request.descriptor = -1;
 }

@@ -31,8 +31,9 @@ template <typename Rounded>
 inline void floats_from_dsp(std::span<const int32_t> values, int32_t exponent, float* floats)
 {
     const double scale = dsp_scale(exponent);
-    for (size_t i = 0; i < values.size(); ++i)
+    for (size_t i = 0; i < values.size(); ++i) {
         floats[i] = static_cast<float>(static_cast<double>(static_cast<Rounded>(values[i])) * scale) * kDspUnit;
+    }
 }
 
 // Truncated toward zero; the ends of the range for what lies beyond it, 0 for not-a-number.
@@ -52,6 +53,7 @@ inline int16_t q15_from_float(float value)
 
 inline void q15_from_floats(std::span<const float> floats, int16_t* values)
 {
-    for (size_t i = 0; i < floats.size(); ++i)
+    for (size_t i = 0; i < floats.size(); ++i) {
         values[i] = q15_from_float(floats[i]);
+    }
 }

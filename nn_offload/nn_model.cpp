@@ -41,8 +41,9 @@ bool fits_layout(const NnModel& model)
         return tensors.count >= static_cast<int32_t>(sizes.size()) &&
                std::equal(sizes.begin(), sizes.end(), tensors.sizes.get());
     };
-    if (!begins_with(model.inputs, model.layout.frame_inputs) || !begins_with(model.outputs, model.layout.results))
+    if (!begins_with(model.inputs, model.layout.frame_inputs) || !begins_with(model.outputs, model.layout.results)) {
         return false;
+    }
     const StatePairs pairs = state_pairs(model);
     return pairs.first_input + pairs.count <= model.inputs.count &&
            pairs.first_output + pairs.count <= model.outputs.count &&
@@ -73,8 +74,9 @@ bool create_side(NnModel& model, NnTensors& side, const NpuTensorShape* shapes, 
 bool create_buffers(NnTensors& side)
 {
     const auto count = static_cast<size_t>(side.count);
-    if (side.infos == nullptr)
+    if (side.infos == nullptr) {
         side.infos = create_nn_infos({side.sizes.get(), count});
+    }
     return side.infos != nullptr && std::all_of(side.infos.get(), side.infos.get() + count, has_buffer);
 }
 
@@ -84,16 +86,19 @@ void release_side_tensors(NnModel& model, NnTensors& side, const char* missing)
         model.texts.log.error(missing);
         return;
     }
-    for (int32_t i = 0; i < side.count; ++i)
-        if (side.tensors[i] != nullptr)
+    for (int32_t i = 0; i < side.count; ++i) {
+        if (side.tensors[i] != nullptr) {
             model.client.TensorBuffer_destroy(side.tensors[i]);
+        }
+    }
     side.tensors.reset();
 }
 
 void release_sizes(const NnLog& log, NnTensors& side, const char* missing)
 {
-    if (side.sizes == nullptr)
+    if (side.sizes == nullptr) {
         log.error(missing);
+    }
     side.sizes.reset();
 }
 
@@ -103,8 +108,9 @@ std::unique_ptr<TensorInfo[]> create_nn_infos(std::span<const int32_t> sizes)
 {
     auto infos = zeroed<TensorInfo>(sizes.size());
     for (size_t i = 0; i < sizes.size() && infos != nullptr; ++i) {
-        if (sizes[i] >= 0)
+        if (sizes[i] >= 0) {
             infos[i] = {std::calloc(static_cast<size_t>(std::max(sizes[i], 1)), 1), static_cast<uint64_t>(sizes[i])};
+        }
     }
     return infos;
 }
@@ -117,8 +123,9 @@ void release_nn_infos(std::unique_ptr<TensorInfo[]>& infos, size_t count, const 
         return;
     }
     for (size_t i = 0; i < count; ++i) {
-        if (!has_buffer(infos[i]))
+        if (!has_buffer(infos[i])) {
             log.error(no_buffer);
+        }
         std::free(infos[i].buffer);
     }
     infos.reset();
@@ -129,8 +136,9 @@ int32_t load_nn_model(NnModel& model, const NnListener& listener, const std::fun
 {
     const NnModelTexts& texts = model.texts;
     texts.log.info(texts.enter);
-    if (!open_nn_client(model.client, texts.log, texts.client))
+    if (!open_nn_client(model.client, texts.log, texts.client)) {
         return 1;
+    }
     if (model.manager != nullptr) {
         texts.log.info(texts.manager_exists);
         return 0;
@@ -138,10 +146,11 @@ int32_t load_nn_model(NnModel& model, const NnListener& listener, const std::fun
     texts.log.info(texts.create_manager);
     model.listener = listener;
     model.manager = model.client.ModelManager_create(nullptr);
-    if (model.manager == nullptr)
+    if (model.manager == nullptr) {
         texts.log.error(texts.manager_failed);
-    else if (steps())
+    } else if (steps()) {
         return 0;
+    }
     unload();
     return 1;
 }
@@ -153,17 +162,19 @@ bool load_nn_file(NnModel& model)
     texts.log.info(texts.model, path, name);
     const NpuModelDescription description = {name, path, 0, "", "", 0, "", {1, 1, 1}, 0};
     const int32_t result = model.client.ModelManager_loadFromModelDescriptions(model.manager, &description, 1);
-    if (result < 0)
+    if (result < 0) {
         texts.log.error(texts.load_failed, result);
-    else
+    } else {
         texts.log.info(texts.loaded, result);
+    }
     return result >= 0;
 }
 
 void set_nn_priority(NnModel& model, int32_t priority)
 {
-    if (model.client.ModelManager_setModelPriority(model.manager, model.layout.name, priority) != 0)
+    if (model.client.ModelManager_setModelPriority(model.manager, model.layout.name, priority) != 0) {
         model.texts.log.error(model.texts.priority_failed);
+    }
 }
 
 bool create_nn_tensors(NnModel& model)
@@ -203,14 +214,16 @@ bool create_nn_tensors(NnModel& model)
         return false;
     }
     if (!create_side(model, inputs, info->inputs, {texts.input_failed, texts.input_size}) ||
-        !create_side(model, outputs, info->outputs, {texts.output_failed, texts.output_size}))
+        !create_side(model, outputs, info->outputs, {texts.output_failed, texts.output_size})) {
         return false;
+    }
     if (!fits_layout(model)) {
         log.error("the tensors of %{public}s have other sizes than the DSP's blocks", model.layout.name);
         return false;
     }
-    if (!model.layout.lasting_buffers && !create_nn_buffers(model))
+    if (!model.layout.lasting_buffers && !create_nn_buffers(model)) {
         return false;
+    }
     info.reset();
     log.info(texts.tensors_created);
     return true;
@@ -228,21 +241,23 @@ bool create_nn_buffers(NnModel& model)
 
 void set_nn_cache(NnModel& model, const NnTensors& tensors, size_t count, int32_t status)
 {
-    for (size_t i = 0; i < count; ++i)
+    for (size_t i = 0; i < count; ++i) {
         model.client.TensorBuffer_SetCacheStatus(tensors.tensors[i], status);
+    }
 }
 
 bool check_nn_infos(const NnModel& model, std::span<const TensorInfo> inputs, std::span<const TensorInfo> outputs)
 {
     const NnModelTexts& texts = model.texts;
-    if (inputs.data() == nullptr || outputs.data() == nullptr)
+    if (inputs.data() == nullptr || outputs.data() == nullptr) {
         texts.log.error(texts.no_infos);
-    else if (!std::all_of(inputs.begin(), inputs.end(), has_buffer))
+    } else if (!std::all_of(inputs.begin(), inputs.end(), has_buffer)) {
         texts.log.error(texts.no_input_buffer);
-    else if (!std::all_of(outputs.begin(), outputs.end(), has_buffer))
+    } else if (!std::all_of(outputs.begin(), outputs.end(), has_buffer)) {
         texts.log.error(texts.no_output_buffer);
-    else
+    } else {
         return true;
+    }
     return false;
 }
 
@@ -290,10 +305,11 @@ int32_t run_nn_model(NnModel& model, bool (*log_time)())
                                                               model.inputs.count, model.outputs.tensors.get(),
                                                               model.outputs.count, kNpuRunTimeout, model.layout.name);
     const std::chrono::duration<double, std::milli> spent = std::chrono::steady_clock::now() - start;
-    if (result < 0)
+    if (result < 0) {
         model.texts.log.error(model.texts.run_failed, result);
-    else if (log_time())
+    } else if (log_time()) {
         model.texts.log.info(model.texts.run_time, spent.count());
+    }
     return result;
 }
 
@@ -315,12 +331,13 @@ bool read_nn_results(NnModel& model)
             std::memcpy(host.buffer, raw, host.size);
             continue;
         }
-        if (raw == nullptr)
+        if (raw == nullptr) {
             log.error(texts.no_output_raw);
-        else if (texts.wrong_output_size_has_index)
+        } else if (texts.wrong_output_size_has_index) {
             log.error(texts.wrong_output_size, static_cast<int>(i), size, static_cast<int>(host.size));
-        else
+        } else {
             log.error(texts.wrong_output_size, size, static_cast<int>(host.size));
+        }
         log.error(texts.get_output_failed);
         break;
     }
@@ -337,8 +354,9 @@ void swap_nn_states(NnModel& model)
 int32_t unload_nn_file(NnModel& model)
 {
     const int32_t result = model.client.ModelManager_unloadModel(model.manager);
-    if (result < 0)
+    if (result < 0) {
         model.texts.log.error(model.texts.unload_failed);
+    }
     return result;
 }
 
@@ -367,8 +385,9 @@ int32_t close_nn_model(NnModel& model, int32_t unload_result)
     model.client.ModelManager_destroy(model.manager);
     model.manager = nullptr;
     const bool was_open = close_nn_client(model.client);
-    if (unload_result < 0)
+    if (unload_result < 0) {
         return unload_result;
+    }
     if (!was_open) {
         texts.log.error(texts.library_closed);
         return 1;

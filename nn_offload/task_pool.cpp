@@ -26,14 +26,16 @@ TaskThreadPool::~TaskThreadPool()
 bool TaskThreadPool::Start()
 {
     kLog.info("TaskThreadPool start enter");
-    if (started_)
+    if (started_) {
         return true;
+    }
     {
         const std::lock_guard guard(start_lock_);
         started_ = true;
     }
-    if (thread_count_ != 0)
+    if (thread_count_ != 0) {
         thread_count_ = 1;
+    }
     tasks_.Reopen();  // before the worker looks: it would spin on a stopped queue
     for (uint32_t i = 0; i < thread_count_; ++i) {
         pthread_t thread;
@@ -81,8 +83,9 @@ bool TaskThreadPool::CreateThread(pthread_t& thread)
 {
     kLog.info("create thread begin");
     const int error = pthread_create(&thread, nullptr, StaticTaskThread, this);
-    if (error != 0)
+    if (error != 0) {
         kLog.error("pthread_create ret = %{public}d", error);
+    }
     return error == 0;
 }
 
@@ -97,8 +100,9 @@ void TaskThreadPool::ThreadLoop()
     kLog.info("TaskThreadPool::ThreadLoop start.");
     while (started_) {
         std::pair<uint32_t, Task> task;
-        if (tasks_.Pop(task))
+        if (tasks_.Pop(task)) {
             task.second();
+        }
     }
     kLog.info("TaskThreadPool::ThreadLoop end.");
 }

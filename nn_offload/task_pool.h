@@ -33,11 +33,13 @@ public:
     bool Push(const Element& element, bool log_when_full)
     {
         const std::lock_guard guard(lock_);
-        if (stopped_)
+        if (stopped_) {
             return false;
+        }
         if (pending_.size() >= capacity_) {
-            if (log_when_full)
+            if (log_when_full) {
                 kHandsfreeLog.info("queue is full return");
+            }
             return false;
         }
         pending_.push_back(element);
@@ -50,14 +52,17 @@ public:
     bool Pop(Element& element)
     {
         std::unique_lock guard(lock_);
-        while (pending_.empty() && !stopped_)
+        while (pending_.empty() && !stopped_) {
             not_empty_.wait_for(guard, std::chrono::milliseconds(1000));
-        if (pending_.empty())
+        }
+        if (pending_.empty()) {
             return false;
+        }
         element = std::move(pending_.front());
         pending_.pop_front();
-        if (stopped_)
+        if (stopped_) {
             kHandsfreeLog.info("ISSTOP = %{public}d", 1);
+        }
         return !stopped_;
     }
 

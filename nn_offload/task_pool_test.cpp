@@ -44,8 +44,9 @@ TEST(TaskPool, StopEndsTheRunningTaskAndDiscardsTheWaitingOne)
     std::atomic<bool> ended = false, stopping = false;
     ASSERT_TRUE(pool.AddTask(1, [&] {
         begun.set_value();
-        while (!phone.logged("stop queue succ"))
+        while (!phone.logged("stop queue succ")) {
             std::this_thread::yield();
+        }
         ended = true;
     }));
     begun.get_future().wait();
@@ -78,8 +79,9 @@ TEST(BlockingQueue, RemovesAllThatMatchAndGivesNothingOutOnceStopped)
 {
     phone::TestPhone phone;
     BlockingQueue<int> queue(4);
-    for (const int element : {1, 2, 3, 4})
+    for (const int element : {1, 2, 3, 4}) {
         ASSERT_TRUE(queue.Push(element, true));
+    }
     const std::function<bool(const int&)> even = [](const int& element) { return element % 2 == 0; };
     EXPECT_TRUE(queue.Remove(even));
     EXPECT_FALSE(queue.Remove(even));

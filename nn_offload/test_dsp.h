@@ -20,9 +20,11 @@
 inline std::vector<int32_t> npu_arguments(const std::string& entry)
 {
     std::vector<int32_t> arguments;
-    for (const phone::NpuCall& call : phone::npu_calls())
-        if (call.entry == entry)
+    for (const phone::NpuCall& call : phone::npu_calls()) {
+        if (call.entry == entry) {
             arguments.push_back(call.argument);
+        }
+    }
     return arguments;
 }
 
@@ -75,8 +77,9 @@ struct TestDsp {
         std::unique_lock guard(lock_);
         OutputBlock result = {};
         if (changed_.wait_for(guard, std::chrono::seconds(10), [&] { return written_.size() > number; }) &&
-            written_[number].size() == sizeof result)
+            written_[number].size() == sizeof result) {
             std::memcpy(&result, written_[number].data(), sizeof result);
+        }
         return result;
     }
 

@@ -116,8 +116,9 @@ FFT_INLINE void stage(Between data, In in, int points)
     for (int block = 0; block < points; block += kBlock) {
         for (int m = 0; m < kQuarter; m += kLanes<Wide>) {
             Complex<Wide> x[4];
-            for (int i = 0; i < 4; ++i)
+            for (int i = 0; i < 4; ++i) {
                 x[i] = shifted < kFirst ? 3 : 0 > (in.template load<Wide>(block + m + kQuarter * i));
+            }
             butterfly4<kInverse>(x);
             data.store(block + m, shifted<2>(x[0]));
             for (int i = 1; i < 4; ++i) {
@@ -141,16 +142,18 @@ FFT_INLINE void last_butterfly(Complex<V>* x)
         Complex<V> z[4] = {x[m], x[m + kQuarter], x[m + 2 * kQuarter], x[m + 3 * kQuarter]};
         butterfly4<kInverse>(z);
         y[m] = shifted<kShift>(z[0]);
-        for (int i = 1; i < 4; ++i)
+        for (int i = 1; i < 4; ++i) {
             y[kQuarter * i + m] =
                 shifted<kShift>(turn(z[i], splat<V>(kTable.re[i - 1][m]), splat<V>(kTable.im[i - 1][m])));
+        }
     }
     for (int i = 0; i < 4; ++i) {
         Complex<V>* z = y + kQuarter * i;
         if constexpr (kBlock == 16) {
             butterfly4<kInverse>(z);
-            for (int q = 0; q < 4; ++q)
+            for (int q = 0; q < 4; ++q) {
                 x[4 * q + i] = z[q];
+            }
         } else {
             x[i] = z[0] + z[1];
             x[4 + i] = z[0] - z[1];
@@ -166,8 +169,9 @@ FFT_INLINE void last_blocks(Out out, Between data)
     constexpr int kBlocks = kPoints / kBlock;
     const auto position = [](int b) {
         int at = 0;
-        for (int quarter = kPoints / 4; quarter >= kBlock; quarter /= 4, b /= 4)
+        for (int quarter = kPoints / 4; quarter >= kBlock; quarter /= 4, b /= 4) {
             at += quarter * (b % 4);
+        }
         return at;
     };
     for (int b = 0; b < kBlocks; b += kLanes<V>) {
@@ -181,12 +185,14 @@ FFT_INLINE void last_blocks(Out out, Between data)
             }
             fft::transpose(re);
             fft::transpose(im);
-            for (int i = 0; i < kLanes<V>; ++i)
+            for (int i = 0; i < kLanes<V>; ++i) {
                 x[part + i] = {re[i], im[i]};
+            }
         }
         last_butterfly<kBlock, kInverse>(x);
-        for (int k = 0; k < kBlock; ++k)
+        for (int k = 0; k < kBlock; ++k) {
             out.store(b + kBlocks * k, x[k]);
+        }
     }
 }
 
@@ -194,10 +200,12 @@ template <int kPoints, bool kInverse, class Out, class In>
 void transform(Out out, In in, Between scratch)
 {
     stage<kPoints, kInverse, true>(scratch, in, kPoints);
-    if constexpr (kPoints >= 128)
+    if constexpr (kPoints >= 128) {
         stage<kPoints / 4, kInverse, false>(scratch, scratch, kPoints);
-    if constexpr (kPoints == 512)
+    }
+    if constexpr (kPoints == 512) {
         stage<kPoints / 16, kInverse, false>(scratch, scratch, kPoints);
+    }
     using V = std::conditional_t<kPoints == 64, Narrow, Wide>;  // 64 points have only four last blocks
     last_blocks<kPoints, kPoints == 64 || kPoints == 256 ? 16 : 8, kInverse, V>(out, scratch);
 }

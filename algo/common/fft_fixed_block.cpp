@@ -27,8 +27,9 @@ int32_t inverse_norm(const int32_t* spectrum, int32_t n)
 int16_t AudioCommonFftNorm(const int32_t* x, int32_t n)
 {
     int32_t largest = 0;
-    for (int32_t i = 0; i < n; ++i)
+    for (int32_t i = 0; i < n; ++i) {
         largest = std::max(largest, abs32(x[i]));
+    }
     return static_cast<int16_t>(norm32(largest));
 }
 
@@ -36,8 +37,9 @@ void AudioFftVecShift32x32(int32_t* dst, const int32_t* src, int32_t shift_left,
 {
     if (shift_left <= 0) {
         const int32_t right = std::min(-std::max(shift_left, -31), 31);
-        for (int32_t i = 0; i < n; ++i)
+        for (int32_t i = 0; i < n; ++i) {
             dst[i] = src[i] >> right;
+        }
         return;
     }
     const int32_t left = std::min(shift_left, 31);
@@ -79,8 +81,9 @@ void AudioCommonRealfft(int32_t* buf, int32_t n, int32_t* work)
     int32_t* spectrum = work + n + 2;
     AudioFftVecShift32x32(work, buf, shift, n + 2);
     const int32_t exponent = AudioFftReal32x16(spectrum, work, n);
-    if (exponent == 0)  // no such size
+    if (exponent == 0) {  // no such size
         return;
+    }
     AudioFftVecShift32x32(buf, spectrum, exponent - shift, n + 2);
 }
 TALKWELL_ALIAS(TMNR_RealFFT, AudioCommonRealfft);
@@ -91,8 +94,9 @@ void AudioCommonRealIfft(int32_t* buf, int32_t n, int32_t* work)
     int32_t* samples = work + n + 2;
     AudioFftVecShift32x32(work, buf, shift, n + 2);
     // The transform divides by 2n, its exponent being log2(n): one place is left.
-    if (AudioIfftReal32x16(samples, work, n) == 0)
+    if (AudioIfftReal32x16(samples, work, n) == 0) {
         return;
+    }
     AudioFftVecShift32x32(buf, samples, 1 - shift, n);
     buf[n] = buf[n + 1] = 0;
 }

@@ -42,8 +42,9 @@ void expect_bits(const Case& c, Words samples)
 TEST(FixedFft, KeepsItsBits)
 {
     for (const Case& c : {Case{128, 7, 0x8A4EDC9F, 0xC6313BBC}, Case{256, 8, 0xDB1762CA, 0x15FBFD6B},
-                          Case{512, 9, 0x8C91B9F9, 0x9FD8B33D}, Case{1024, 10, 0x8A334BDB, 0x30AD9F1A}})
+                          Case{512, 9, 0x8C91B9F9, 0x9FD8B33D}, Case{1024, 10, 0x8A334BDB, 0x30AD9F1A}}) {
         expect_bits(c, test_signal(c.n, 1000));
+    }
 }
 
 // Samples and bins that use all 32 bits: the way back has to clamp.
@@ -52,8 +53,9 @@ TEST(FixedFft, ClampsFullScale)
     for (const auto& [n, expected] :
          {std::pair{128, 2978667525U}, {256, 4010323052U}, {512, 3327456752U}, {1024, 4053812990U}}) {
         Words bins(n + 2), samples(n);
-        for (int32_t i = 0; i < n + 2; ++i)
+        for (int32_t i = 0; i < n + 2; ++i) {
             bins[i] = spread32(i) < 0 ? INT32_MIN : INT32_MAX;
+        }
         AudioIfftReal32x16(samples.data(), bins.data(), n);
         EXPECT_EQ(checksum(samples), expected) << n;
     }
@@ -117,8 +119,9 @@ TEST(FixedFft, InPlaceFormsReturnTheSamples)
         const int64_t sum = std::accumulate(samples.begin(), samples.end(), int64_t{0});
         EXPECT_NEAR(buf[0], sum, n / 16) << n;
         AudioCommonRealIfft(buf.data(), n, work.data());
-        for (int32_t i = 0; i < n; ++i)
+        for (int32_t i = 0; i < n; ++i) {
             ASSERT_NEAR(buf[i], samples[i], 4) << n << " " << i;
+        }
     }
 }
 

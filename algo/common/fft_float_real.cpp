@@ -50,10 +50,12 @@ FFT_INLINE void part_spectra(Out out, In in, const float* super_twiddles, int po
     out.store(0, Complex<float>{z0.re + z0.im, 0});
     out.store(points, Complex<float>{z0.re - z0.im, 0});
     int k = 1;
-    for (; k + kLanes<fft::Wide> <= points / 2 + 1; k += kLanes<fft::Wide>)
+    for (; k + kLanes<fft::Wide> <= points / 2 + 1; k += kLanes<fft::Wide>) {
         part_spectra_step<fft::Wide>(out, in, Source{super_twiddles}, points, k);
-    for (; k <= points / 2; ++k)
+    }
+    for (; k <= points / 2; ++k) {
         part_spectra_step<float>(out, in, Source{super_twiddles}, points, k);
+    }
 }
 
 template <class V, class Out, class In>
@@ -75,10 +77,12 @@ FFT_INLINE void join_spectra(Out out, In in, const float* super_twiddles, int po
     const float first = in.template load<float>(0).re, last = in.template load<float>(points).re;
     out.store(0, Complex<float>{first + last, first - last});
     int k = 1;
-    for (; k + kLanes<fft::Wide> <= points / 2 + 1; k += kLanes<fft::Wide>)
+    for (; k + kLanes<fft::Wide> <= points / 2 + 1; k += kLanes<fft::Wide>) {
         join_spectra_step<fft::Wide>(out, in, Source{super_twiddles}, points, k);
-    for (; k <= points / 2; ++k)
+    }
+    for (; k <= points / 2; ++k) {
         join_spectra_step<float>(out, in, Source{super_twiddles}, points, k);
+    }
 }
 
 template <class T>
@@ -136,8 +140,9 @@ float* OpenfftGenerateTwiddlesFloat32(float* table, const uint32_t* factors, int
         const auto radix = static_cast<int32_t>(entry[0]);
         const auto multiplier = static_cast<int32_t>(entry[1]);
         const auto stride = static_cast<int32_t>(entry[2]);
-        if (radix < 2 || stride < 1)
+        if (radix < 2 || stride < 1) {
             continue;
+        }
         for (int32_t k = 1; k < radix; ++k) {
             for (int32_t j = 0; j < stride; ++j, table += 2) {
                 const float turns = static_cast<float>(multiplier) * static_cast<float>(k) * static_cast<float>(j);
@@ -163,8 +168,9 @@ void OpenfftC2rSplit1dFloat32(float* out, const float* in, const float* super_tw
 void AudioVqeVoiceFloatFftInitFloat32(uint32_t n, AudioVqeVoiceFloatFftCfg* cfg, void* buffer)
 {
     *cfg = {};
-    if (n != 256 && n != 512 && n != 1024 && n != 2048)
+    if (n != 256 && n != 512 && n != 1024 && n != 2048) {
         return;
+    }
     cfg->n = n;
     cfg->twiddles = align64(static_cast<float*>(buffer));
     cfg->super_twiddles = align64(cfg->twiddles + n);
@@ -178,8 +184,9 @@ void AudioVqeVoiceFloatFftR2cFloat32Neon(float* out, const float* in, AudioVqeVo
     cfg->output = out;
     cfg->work = align64(work);
     const int points = static_cast<int>(cfg->n / 2);
-    if (points == 0)
+    if (points == 0) {
         return;
+    }
     Stack stack;
     const Between first = Stack::halves(stack.first, points), second = Stack::halves(stack.second, points);
     transform<false>(second, Source{in}, first, second, points);
@@ -192,8 +199,9 @@ void CarAudioVqeVoiceFloatFftC2rFloat32Neon(float* out, const float* in, AudioVq
     cfg->output = out;
     cfg->work = align64(work);
     const int points = static_cast<int>(cfg->n / 2);
-    if (points == 0)
+    if (points == 0) {
         return;
+    }
     Stack stack;
     const Between first = Stack::halves(stack.first, points), second = Stack::halves(stack.second, points);
     join_spectra(first, Source{in}, cfg->super_twiddles, points);

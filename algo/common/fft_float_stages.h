@@ -24,10 +24,11 @@ constexpr float kSinPi8 = 0.38268343f;
 template <bool kBackward, class V>
 FFT_INLINE Complex<V> quarter_turn(Complex<V> a)
 {
-    if constexpr (kBackward)
+    if constexpr (kBackward) {
         return {-a.im, a.re};
-    else
+    } else {
         return {a.im, -a.re};
+    }
 }
 
 // Multiplies by exp(-i angle) forward, exp(+i angle) backward.
@@ -71,8 +72,9 @@ FFT_INLINE void butterfly8(Complex<V>* x)
 template <bool kBackward, class V>
 FFT_INLINE void butterfly16(Complex<V>* x)
 {
-    for (int i = 0; i < 4; ++i)
+    for (int i = 0; i < 4; ++i) {
         butterfly4<kBackward>(x[i], x[i + 4], x[i + 8], x[i + 12]);
+    }
     x[5] = turn<kBackward>(x[5], kCosPi8, kSinPi8);
     x[6] = turn<kBackward>(x[6], kSqrtHalf, kSqrtHalf);
     x[7] = turn<kBackward>(x[7], kSinPi8, kCosPi8);
@@ -82,33 +84,39 @@ FFT_INLINE void butterfly16(Complex<V>* x)
     x[13] = turn<kBackward>(x[13], kSinPi8, kCosPi8);
     x[14] = turn<kBackward>(x[14], -kSqrtHalf, kSqrtHalf);
     x[15] = turn<kBackward>(x[15], -kCosPi8, -kSinPi8);
-    for (int i = 0; i < 16; i += 4)
+    for (int i = 0; i < 16; i += 4) {
         butterfly4<kBackward>(x[i], x[i + 1], x[i + 2], x[i + 3]);
+    }
     // Bin a + 4b now stands at 4a + b.
-    for (int a = 0; a < 4; ++a)
-        for (int b = 0; b < a; ++b)
+    for (int a = 0; a < 4; ++a) {
+        for (int b = 0; b < a; ++b) {
             std::swap(x[4 * a + b], x[4 * b + a]);
+        }
+    }
 }
 
 template <int kRadix, bool kBackward, class V>
 FFT_INLINE void butterfly(Complex<V>* x)
 {
-    if constexpr (kRadix == 8)
+    if constexpr (kRadix == 8) {
         butterfly8<kBackward>(x);
-    else
+    } else {
         butterfly16<kBackward>(x);
+    }
 }
 
 template <int kRadix, bool kBackward, class V, class Out, class In>
 FFT_INLINE void first_stage_step(Out out, In in, int stride, int j)
 {
     Complex<V> x[kRadix];
-    for (int m = 0; m < kRadix; ++m)
+    for (int m = 0; m < kRadix; ++m) {
         x[m] = in.template load<V>(j + stride * m);
+    }
     butterfly<kRadix, kBackward>(x);
     if constexpr (kLanes<V> == 1) {
-        for (int k = 0; k < kRadix; ++k)
+        for (int k = 0; k < kRadix; ++k) {
             out.store(kRadix * j + k, x[k]);
+        }
     } else {
         for (int k = 0; k < kRadix; k += kLanes<V>) {
             V re[kLanes<V>], im[kLanes<V>];
@@ -118,8 +126,9 @@ FFT_INLINE void first_stage_step(Out out, In in, int stride, int j)
             }
             transpose(re);
             transpose(im);
-            for (int i = 0; i < kLanes<V>; ++i)
+            for (int i = 0; i < kLanes<V>; ++i) {
                 out.store(kRadix * (j + i) + k, Complex<V>{re[i], im[i]});
+            }
         }
     }
 }
@@ -129,8 +138,9 @@ FFT_INLINE void first_stage_step(Out out, In in, int stride, int j)
 template <int kRadix, bool kBackward, class V, class Out, class In>
 FFT_INLINE void first_stage(Out out, In in, int stride, int begin, int end)
 {
-    for (int j = begin; j < end; j += kLanes<V>)
+    for (int j = begin; j < end; j += kLanes<V>) {
         first_stage_step<kRadix, kBackward, V>(out, in, stride, j);
+    }
 }
 
 template <int kRadix, bool kBackward, class V, class Out, class In, class Twiddles>
@@ -138,11 +148,13 @@ FFT_INLINE void later_stage_step(Out out, In in, Twiddles twiddles, int in_strid
 {
     Complex<V> x[kRadix];
     x[0] = in.template load<V>(t);
-    for (int m = 1; m < kRadix; ++m)
+    for (int m = 1; m < kRadix; ++m) {
         x[m] = in.template load<V>(t + in_stride * m) * twiddles.template load<V>((m - 1) * out_stride + t);
+    }
     butterfly<kRadix, kBackward>(x);
-    for (int k = 0; k < kRadix; ++k)
+    for (int k = 0; k < kRadix; ++k) {
         out.store(t + out_stride * k, x[k]);
+    }
 }
 
 // For each t from `begin` to `end`, a whole number of vectors: in[t + in_stride * m]
@@ -151,8 +163,9 @@ FFT_INLINE void later_stage_step(Out out, In in, Twiddles twiddles, int in_strid
 template <int kRadix, bool kBackward, class V, class Out, class In, class Twiddles>
 FFT_INLINE void later_stage(Out out, In in, Twiddles twiddles, int in_stride, int out_stride, int begin, int end)
 {
-    for (int t = begin; t < end; t += kLanes<V>)
+    for (int t = begin; t < end; t += kLanes<V>) {
         later_stage_step<kRadix, kBackward, V>(out, in, twiddles, in_stride, out_stride, t);
+    }
 }
 
 // The complex transform of kFirstRadix * kRadix points. `scratch` may be `out`.
@@ -170,9 +183,10 @@ FFT_INLINE void three_stages(Out out, In in, Scratch scratch, Scratch2 scratch2,
 {
     constexpr int kBins = 8 * kFirstRadix;
     first_stage<kFirstRadix, kBackward, Wide>(scratch, in, 64, 0, 64);
-    for (int group = 0; group < 8; ++group)
+    for (int group = 0; group < 8; ++group) {
         later_stage<8, kBackward, Wide>(scratch2.from(kBins * group), scratch.from(kFirstRadix * group), twiddles,
                                         kBins, kFirstRadix, 0, kFirstRadix);
+    }
     later_stage<8, kBackward, Wide>(out, scratch2, twiddles.from(7 * kFirstRadix), kBins, kBins, 0, kBins);
 }
 

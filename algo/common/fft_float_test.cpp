@@ -31,9 +31,11 @@ Bins plain_dft(const Bins& x, int sign)
 {
     const size_t n = x.size();
     Bins bins(n);
-    for (size_t k = 0; k < n; ++k)
-        for (size_t j = 0; j < n; ++j)
+    for (size_t k = 0; k < n; ++k) {
+        for (size_t j = 0; j < n; ++j) {
             bins[k] += x[j] * std::polar(1.0, sign * 2 * std::numbers::pi * static_cast<double>(j * k % n) / n);
+        }
+    }
     return bins;
 }
 
@@ -51,8 +53,9 @@ double distance(const Bins& expected, const float* got, size_t count)
 uint32_t checksum(const float* data, int count)
 {
     Crc32 crc;
-    for (int i = 0; i < count; ++i)
+    for (int i = 0; i < count; ++i) {
         crc.add(std::bit_cast<int32_t>(data[i]));
+    }
     return crc.value();
 }
 
@@ -98,8 +101,9 @@ TEST_P(RealFftOf, InverseReturnsTheSamplesTimesN)
     const std::vector<float> kept = bins;
     CarAudioVqeVoiceFloatFftC2rFloat32Neon(out.data(), bins.data(), &fft.cfg, work.data());
     EXPECT_EQ(bins, kept);
-    for (int i = 0; i < n; ++i)
+    for (int i = 0; i < n; ++i) {
         ASSERT_NEAR(out[i] / static_cast<float>(n), x[i], 1e-6F * kPeak) << i;
+    }
 
     CarAudioVqeVoiceFloatFftC2rFloat32Neon(bins.data(), bins.data(), &fft.cfg, work.data());
     bins.resize(n);
@@ -174,8 +178,9 @@ TEST(ComplexFft, AgreesWithThePlainSum)
     for (const auto& c : cases) {
         const std::vector<float> x = signal(2 * c.points);
         Bins values(c.points);
-        for (int i = 0; i < c.points; ++i)
+        for (int i = 0; i < c.points; ++i) {
             values[i] = {x[2 * i], x[2 * i + 1]};
+        }
         std::vector<float> out(x.size()), scratch(x.size());
         c.kernel(out.data(), x.data(), c.twiddles, scratch.data());
         EXPECT_LT(distance(plain_dft(values, c.sign), out.data(), c.points), 1e-6) << c.points << " " << c.sign;
@@ -198,12 +203,14 @@ TEST(ComplexFft, StagesMakeTheTransform)
             (direction ? RADIX16_LEN256_BACKWARD_TWIDDLES_FLOAT32 : RADIX16_LEN256_FORWARD_TWIDDLES_FLOAT32).data();
         (direction ? OpenfftC2cLen256Kernel1dBackwardFloat32 : OpenfftC2cLen256Kernel1dForwardFloat32)(
             whole.data(), x.data(), twiddles, scratch.data());
-        for (int j = 0; j < 16; j += 4)
+        for (int j = 0; j < 16; j += 4) {
             OpenfftR16FirstStageKernelComputeFloat32(&scratch[32 * j], &x[2 * j], 16, 4, nullptr, nullptr, nullptr,
                                                      direction);
-        for (const auto& [begin, count] : {std::pair{0, 12}, std::pair{12, 4}})
+        }
+        for (const auto& [begin, count] : {std::pair{0, 12}, std::pair{12, 4}}) {
             OpenfftR16OtherStageKernelComputeFloat32(&out[2 * begin], &scratch[2 * begin], twiddles + 2 * begin, 16, 16,
                                                      count, nullptr, nullptr, nullptr, direction);
+        }
         EXPECT_EQ(out, whole) << direction;
     }
 }
@@ -221,8 +228,9 @@ TEST(ComplexFft, ButterfliesAreSmallTransforms)
                  {16, OpenfftR16KernelBackwardFloat32, 1}};
     for (const auto& c : cases) {
         Bins values(c.points);
-        for (int i = 0; i < c.points; ++i)
+        for (int i = 0; i < c.points; ++i) {
             values[i] = {x[2 * i], x[2 * i + 1]};
+        }
         float out[32];
         c.kernel(out, x.data());
         EXPECT_LT(distance(plain_dft(values, c.sign), out, c.points), 1e-6) << c.points << " " << c.sign;
@@ -235,8 +243,9 @@ TEST(ComplexFft, GeneratesTheTwiddlesOfAnyPlan)
     const uint32_t plan[12] = {2, 0, 0, 0, 16, 0, 0, 0, 8, static_cast<uint32_t>(-1), 16, 0};
     float table[224];
     EXPECT_EQ(OpenfftGenerateTwiddlesFloat32(table, plan, 128), table + 224);
-    for (int i = 0; i < 224; ++i)
+    for (int i = 0; i < 224; ++i) {
         EXPECT_NEAR(table[i], R16X8_LEN_128_FORWARD_TWIDDLES_FLOAT32[i], 1e-6F) << i;
+    }
     const uint32_t empty[4] = {};
     EXPECT_EQ(OpenfftGenerateTwiddlesFloat32(table, empty, 128), table);
 }

@@ -65,8 +65,9 @@ FFT_INLINE V fused(V a, V b, V c)
         return (V)vfmaq_f32((float32x4_t)c, (float32x4_t)a, (float32x4_t)b);
 #else
     } else {
-        for (int i = 0; i < kLanes<V>; ++i)
+        for (int i = 0; i < kLanes<V>; ++i) {
             c[i] = std::fma(a[i], b[i], c[i]);
+        }
         return c;
 #endif
     }
@@ -75,12 +76,13 @@ FFT_INLINE V fused(V a, V b, V c)
 template <class V>
 FFT_INLINE V reversed(V v)
 {
-    if constexpr (kLanes<V> == 8)
+    if constexpr (kLanes<V> == 8) {
         return __builtin_shufflevector(v, v, 7, 6, 5, 4, 3, 2, 1, 0);
-    else if constexpr (kLanes<V> == 4)
+    } else if constexpr (kLanes<V> == 4) {
         return __builtin_shufflevector(v, v, 3, 2, 1, 0);
-    else
+    } else {
         return v;
+    }
 }
 
 template <class V>
@@ -127,11 +129,12 @@ struct Interleaved {
             return {p[0], p[1]};
         } else {
             const V a = fft::load<V>(p), b = fft::load<V>(p + kLanes<V>);
-            if constexpr (kLanes<V> == 8)
+            if constexpr (kLanes<V> == 8) {
                 return {__builtin_shufflevector(a, b, 0, 2, 4, 6, 8, 10, 12, 14),
                         __builtin_shufflevector(a, b, 1, 3, 5, 7, 9, 11, 13, 15)};
-            else
+            } else {
                 return {__builtin_shufflevector(a, b, 0, 2, 4, 6), __builtin_shufflevector(a, b, 1, 3, 5, 7)};
+            }
         }
     }
 

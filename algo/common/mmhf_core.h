@@ -29,8 +29,9 @@ inline int64_t quotient(const Normalised& num, const Normalised& den, int shift)
 inline int16_t level_db_q8(int32_t mantissa, int octaves)
 {
     constexpr int32_t kOctaveQ8 = 771;
-    if (mantissa < 1)
+    if (mantissa < 1) {
         return 0;
+    }
     const int32_t fraction_q15 = log2_coarse(mantissa).fraction_q31 >> 16;
     return sat16(sat16(octaves * kOctaveQ8) + ((fraction_q15 * kOctaveQ8 + 16384) >> 15));
 }

@@ -29,12 +29,14 @@ int64_t bin_power(const int32_t* bin)
 template <class Power>
 int16_t mean_level_db_q8(uint32_t n, Power power)
 {
-    if (n == 0)
+    if (n == 0) {
         return 0;
+    }
     const int shift = std::bit_width(n) - 1;
     int64_t sum = 0;
-    for (uint32_t k = 0; k < n; ++k)
+    for (uint32_t k = 0; k < n; ++k) {
         sum = add64(sum, power(k) >> shift);
+    }
     const int norm = headroom64(sum);
     const Normalised mean = normalise(quotient(normalise(shl64(sum, norm)), normalise(n), shift));
     return level_db_q8(mean.mantissa, 48 - mean.norm - norm);
@@ -102,14 +104,16 @@ void Zelvo_MMHF_PrioriSNRCep_HIFI(const int32_t* x, int32_t n, int16_t q, const 
 
 int32_t Zelvo_MMHF_VecPowLn_Q_HIFI(int32_t* out, const int32_t* bins, int16_t q, int32_t n)
 {
-    if (n < 2)
+    if (n < 2) {
         return 78;
+    }
     // The smallest headroom sets the format of all; computing each logarithm twice
     // needs no room for them.
     const int32_t count = n & ~1;
     int headroom = 63;
-    for (int32_t k = 0; k < count; ++k)
+    for (int32_t k = 0; k < count; ++k) {
         headroom = std::min(headroom, headroom64(log_power_q47(bins + 2 * k, q)));
+    }
     for (int32_t k = 0; k < count; ++k) {
         out[2 * k] = round_high32(shl64(log_power_q47(bins + 2 * k, q), headroom));
         out[2 * k + 1] = 0;
@@ -119,14 +123,16 @@ int32_t Zelvo_MMHF_VecPowLn_Q_HIFI(int32_t* out, const int32_t* bins, int16_t q,
 
 void Zelvo_MMHF_L_exp10_i_vec(const int32_t* x_q15, int16_t* out_q15, int32_t n)
 {
-    for (int32_t k = 0; k < (n & ~1); ++k)
+    for (int32_t k = 0; k < (n & ~1); ++k) {
         out_q15[k] = negative_power_of_ten_q15(x_q15[k]);
+    }
 }
 
 void Zelvo_MMHF_L64_divide_vec(const int64_t* num, const int64_t* den, int32_t* out, int16_t q, int32_t n)
 {
-    for (int32_t k = 0; k < (n & ~1); ++k)
+    for (int32_t k = 0; k < (n & ~1); ++k) {
         out[k] = round_high32(quotient(normalise(num[k]), normalise(std::max<int64_t>(den[k], 1)), q + 32));
+    }
 }
 
 namespace {
@@ -152,36 +158,42 @@ int32_t inverse_scale(int32_t n)
 
 void MMHF_Realfft(int32_t* x, int32_t n, int16_t q)
 {
-    if (n > kMaxSamples)
+    if (n > kMaxSamples) {
         return;
+    }
     Block shifted, spectrum;
     const int32_t headroom = AudioCommonFftNorm(x, n + 2);
     AudioFftVecShift32x32(shifted.data(), x, headroom, n + 2);
     const int32_t exponent = AudioFftReal32x16(spectrum.data(), shifted.data(), n);
-    if (exponent != 0)
+    if (exponent != 0) {
         AudioFftVecShift32x32(x, spectrum.data(), q + exponent - headroom, n + 2);
+    }
 }
 
 void MMHF_Realifft(int32_t* x, int32_t n, int16_t q)
 {
-    if (n > kMaxSamples)
+    if (n > kMaxSamples) {
         return;
+    }
     Block samples{};
     const int32_t headroom = AudioCommonFftNorm(x, n + 2);
     const int32_t exponent = inverse_with_headroom(x, n, headroom, samples);
-    if (exponent != 0)
+    if (exponent != 0) {
         AudioFftVecShift32x32(x, samples.data(), inverse_scale(n) + q - exponent - headroom + 1, n + 2);
+    }
 }
 
 int16_t MMHF_Realifft_opt(int32_t* x, int32_t n)
 {
-    if (n > kMaxSamples)
+    if (n > kMaxSamples) {
         return 0;
+    }
     Block samples{};
     const int32_t headroom = AudioCommonFftNorm(x, n + 2);
     const int32_t exponent = inverse_with_headroom(x, n, headroom, samples);
-    if (exponent == 0)
+    if (exponent == 0) {
         return 0;
+    }
     std::copy_n(samples.data(), n + 2, x);
     return static_cast<int16_t>(exponent + headroom - 1 - inverse_scale(n));
 }

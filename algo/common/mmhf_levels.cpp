@@ -32,8 +32,9 @@ int16_t frame_level_db_q8(const int64_t* powers)
     constexpr int kBins = 128;
     constexpr int kDivisor = 120;  // not the number of bins: the levels were tuned with it
     int64_t sum = 0;
-    for (int k = 0; k < kBins; ++k)
+    for (int k = 0; k < kBins; ++k) {
         sum = add64(sum, powers[k] >> 7);
+    }
     const auto [mantissa, norm] = normalise(quotient(normalise(sum), normalise(kDivisor), 0));
     return level_db_q8(mantissa, 47 - norm);
 }
@@ -50,28 +51,33 @@ void count_quiet(MmhfLevels& s, int32_t mic_q15)
         s.quiet_count = 15;
         s.quiet = 1;
     }
-    if (s.hold == 1 || s.decisions[s.decision_pos & 15] == 1)
+    if (s.hold == 1 || s.decisions[s.decision_pos & 15] == 1) {
         s.quiet_count = 0;
-    if (s.quiet_count == 0)
+    }
+    if (s.quiet_count == 0) {
         s.quiet = 0;
+    }
 }
 
 void track_range(MmhfLevels& s, int32_t frame_q15, int32_t mic_q15)
 {
     int32_t keep_lower = kKeep98, keep_upper = kKeep99;
     const bool uncertain = s.activity_count < 21 || add32(frame_q15, 3 * kDecibelQ15) <= mic_q15;
-    if (uncertain && s.lower_q15 <= std::min(frame_q15, mic_q15))
+    if (uncertain && s.lower_q15 <= std::min(frame_q15, mic_q15)) {
         keep_lower = keep_upper = s.activity_count > 0 ? kKeep999 : kKeepAll;
-    if (s.activity_count <= 10 || s.frame_count <= 20 || s.gate_count != 0)
+    }
+    if (s.activity_count <= 10 || s.frame_count <= 20 || s.gate_count != 0) {
         keep_upper = s.activity_count > 30 ? keep_lower : kKeepAll;
+    }
 
     s.lower_q15 = smoothed(s.lower_q15, std::min(frame_q15, mic_q15), keep_lower);
     const int32_t upper = smoothed(s.upper_q15, mic_q15, keep_upper);
     s.upper_q15 = s.frame_count >= 20 && s.gate_count <= 10 ? upper : s.lower_q15;
 
     // Until the microphone's activity is known, it sets both.
-    if (s.frame_count <= 19 && (s.tracker_switch == 0 || s.activity_count >= 11))
+    if (s.frame_count <= 19 && (s.tracker_switch == 0 || s.activity_count >= 11)) {
         s.lower_q15 = s.upper_q15 = mic_q15;
+    }
 }
 
 }  // namespace

@@ -43,8 +43,9 @@ TEST(MmhfKernels, Levels)
     EXPECT_EQ(Zelvo_MMHF_Power_opt(std::vector<int64_t>(256).data(), 256), 0);
     EXPECT_EQ(Zelvo_MMHF_Power_opt(nullptr, 0), 0);
     Words bins(128);
-    for (size_t i = 0; i < 128; ++i)
+    for (size_t i = 0; i < 128; ++i) {
         bins[i] = i % 2 == 0 ? 1000 : -1000;
+    }
     EXPECT_EQ(Zelvo_MMHF_Power_HIFI(bins.data(), 64), 5344);
     EXPECT_EQ(Zelvo_MMHF_Power_HIFI(Words(4, INT32_MIN).data(), 2),
               Zelvo_MMHF_Power_HIFI(Words(4, INT32_MAX).data(), 2));
@@ -123,8 +124,9 @@ TEST(MmhfKernels, Transforms)
 struct Powers {
     explicit Powers(int64_t scale)
     {
-        for (int i = 0; i < 128; ++i)
+        for (int i = 0; i < 128; ++i) {
             bins[i] = scale * (i + 1);
+        }
     }
     int64_t bins[128];
 };
@@ -191,8 +193,9 @@ TEST(MmhfLevels, QuietFlagNeedsSixteenFrames)
 {
     MmhfLevels s{};
     s.mic_level_q8 = -25600;  // 100 dB below full scale
-    for (s.frame_count = 1; s.frame_count <= 15; ++s.frame_count)
+    for (s.frame_count = 1; s.frame_count <= 15; ++s.frame_count) {
         Zelvo_MMHF_CalcSpecDb(&s, Powers(1000000).bins);
+    }
     EXPECT_EQ(s.quiet, 0);
     Zelvo_MMHF_CalcSpecDb(&s, Powers(1000000).bins);
     EXPECT_EQ(s.quiet, 1);

@@ -56,8 +56,9 @@ const std::string& known(const std::string& entry)
                                    "NEXA_ModelManager_setModelPriority",
                                    "NEXA_ModelManager_releaseModelTensorInfo",
                                    "NEXA_TensorBuffer_SetCacheStatus"};
-    if (!names.contains(entry))
+    if (!names.contains(entry)) {
         throw std::invalid_argument("the NPU's client library has no call named '" + entry + "'");
+    }
     return entry;
 }
 
@@ -68,12 +69,15 @@ phone::NpuShape preset_shape(const std::string& model)
         frame.resize(frame.size() + states, 16);
         return frame;
     };
-    if (model == "aidsp.omc")
+    if (model == "aidsp.omc") {
         return {with_states({1, 1028, 1028, 2056, 1028}, 15), with_states({1, 1028, 1028, 1028}, 15)};
-    if (model == "anr.omc")
+    }
+    if (model == "anr.omc") {
         return {with_states({1, 3084}, 4), with_states({1, 3084}, 4)};
-    if (model == "reg.omc")
+    }
+    if (model == "reg.omc") {
         return {{7680, 24672}, {128, 1, 1}};
+    }
     if (model == "aipnr.omc") {
         phone::NpuShape shape = {with_states({1, 340, 128, 4, 3084, 208}, 50), with_states({1, 520, 1028, 520}, 50)};
         shape.inputs[51] = shape.outputs[49] = 257;
@@ -156,11 +160,13 @@ std::string npu_leftovers()
     Npu& npu = the_npu();
     const std::lock_guard guard(npu.lock);
     std::map<std::string, int> left;
-    for (const auto& [handle, kind] : npu.handles)
+    for (const auto& [handle, kind] : npu.handles) {
         ++left[kind];
+    }
     std::string text = npu.misuse;
-    for (const auto& [kind, count] : left)
+    for (const auto& [kind, count] : left) {
         text += std::to_string(count) + " " + kind + " not released\n";
+    }
     return text;
 }
 
@@ -185,11 +191,13 @@ std::optional<int32_t> npu_called(const std::string& entry, int32_t argument)
     Npu& npu = the_npu();
     const std::lock_guard guard(npu.lock);
     ++npu.counts[known(entry)];
-    if (npu.calls.size() < kCallsKept)
+    if (npu.calls.size() < kCallsKept) {
         npu.calls.push_back({entry, argument});
+    }
     const auto script = npu.scripts.find(entry);
-    if (script == npu.scripts.end() || script->second.skip-- > 0)
+    if (script == npu.scripts.end() || script->second.skip-- > 0) {
         return std::nullopt;
+    }
     const int32_t answer = script->second.answer;
     npu.scripts.erase(script);
     return answer;
@@ -207,16 +215,18 @@ bool has_npu_handle(const void* handle, const char* kind)
     Npu& npu = the_npu();
     const std::lock_guard guard(npu.lock);
     const auto found = npu.handles.find(handle);
-    if (found != npu.handles.end() && found->second == kind)
+    if (found != npu.handles.end() && found->second == kind) {
         return true;
+    }
     npu.misuse += std::string("a ") + kind + " was used that isn't there\n";
     return false;
 }
 
 bool remove_npu_handle(const void* handle, const char* kind)
 {
-    if (!has_npu_handle(handle, kind))
+    if (!has_npu_handle(handle, kind)) {
         return false;
+    }
     Npu& npu = the_npu();
     const std::lock_guard guard(npu.lock);
     return npu.handles.erase(handle) == 1;
@@ -230,17 +240,20 @@ void run_npu_network(const std::string& model, const NpuTensors& inputs, const N
         std::unique_lock guard(npu.lock);
         NpuRun& run = npu.runs.emplace_back();
         run.model = model;
-        for (const std::span<float> input : inputs)
+        for (const std::span<float> input : inputs) {
             run.inputs.emplace_back(input.begin(), input.end());
-        if (npu.runs.size() > kRunsKept)
+        }
+        if (npu.runs.size() > kRunsKept) {
             npu.runs.pop_front();
+        }
         ++npu.runs_begun;
         npu.changed.notify_all();
         npu.changed.wait(guard, [&] { return !npu.hold; });
         network = npu.networks[model];
     }
-    if (network)
+    if (network) {
         network(inputs, outputs);
+    }
 }
 
 }  // namespace phone

@@ -42,34 +42,40 @@ int fail(int error)
 // messages are only kept in memory.
 bool append_to_file(const std::vector<uint8_t>& message)
 {
-    if (phone::root().empty())
+    if (phone::root().empty()) {
         return true;
+    }
     const int file =
         open(phone::host_path(phone::kDspMessageFile).c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644);
-    if (file < 0)
+    if (file < 0) {
         return false;
+    }
     const bool whole = write(file, message.data(), message.size()) == static_cast<ssize_t>(message.size());
     return close(file) == 0 && whole;
 }
 
 int take_message(const void* argument)
 {
-    if (argument == nullptr)
+    if (argument == nullptr) {
         return fail(EFAULT);
+    }
     MessageRecord record;
     std::memcpy(&record, argument, sizeof record);
     const uint64_t address = static_cast<uint64_t>(record.address_high) << 32 | record.address_low;
-    if (address == 0)
+    if (address == 0) {
         return fail(EFAULT);
-    if (record.size != kMessageSize)
+    }
+    if (record.size != kMessageSize) {
         return fail(EINVAL);
+    }
 
     const auto* bytes = reinterpret_cast<const uint8_t*>(static_cast<uintptr_t>(address));
     std::vector<uint8_t> message(bytes, bytes + kMessageSize);
     Messages& messages = the_messages();
     const std::lock_guard guard(messages.lock);
-    if (!append_to_file(message))
+    if (!append_to_file(message)) {
         return fail(EIO);
+    }
     messages.taken.push_back(std::move(message));
     return 0;
 }
@@ -78,10 +84,12 @@ int take_message(const void* argument)
 
 extern "C" int phone_ioctl(int descriptor, unsigned long request, void* argument)
 {
-    if (request != kSendMessage)
+    if (request != kSendMessage) {
         return ioctl(descriptor, request, argument);
-    if (fcntl(descriptor, F_GETFD) < 0)
+    }
+    if (fcntl(descriptor, F_GETFD) < 0) {
         return -1;
+    }
     return take_message(argument);
 }
 

@@ -22,8 +22,9 @@ extern "C" int phone_write_event(const char* domain, const char* name, PhoneEven
                                  const PhoneEventParam* params, size_t count)
 {
     phone::Event event = {domain, name, type, {}};
-    for (size_t i = 0; i < count; ++i)
+    for (size_t i = 0; i < count; ++i) {
         event.params.push_back({params[i].name, params[i].type, params[i].value});
+    }
     LastEvent& last = the_last();
     const std::lock_guard guard(last.lock);
     last.event = std::move(event);

@@ -49,8 +49,9 @@ void* phone_dlopen(const char* name, int flags)
 {
     // A bare name gets its full path: the loader's own search depends on who
     // asks, and under the address sanitizer that is never this library.
-    if (name != nullptr && std::strchr(name, '/') == nullptr)
+    if (name != nullptr && std::strchr(name, '/') == nullptr) {
         return dlopen((phone::library_folder() + "/" + name).c_str(), flags);
+    }
     return dlopen(name != nullptr ? phone::host_path(name).c_str() : nullptr, flags);
 }
 

@@ -25,9 +25,11 @@ int level_from_environment()
                   {"warn", kPhoneLogWarn},
                   {"error", kPhoneLogError},
                   {"off", kLogOff}};
-    for (const auto& entry : levels)
-        if (wanted != nullptr && strcasecmp(wanted, entry.name) == 0)
+    for (const auto& entry : levels) {
+        if (wanted != nullptr && strcasecmp(wanted, entry.name) == 0) {
             return entry.level;
+        }
+    }
     return kPhoneLogWarn;
 }
 
@@ -53,16 +55,19 @@ std::string plain_format(const char* format)
     std::string plain;
     for (const char* c = format; *c != '\0'; ++c) {
         plain += *c;
-        if (*c != '%')
+        if (*c != '%') {
             continue;
+        }
         if (c[1] == '%') {
             plain += *++c;
         } else if (c[1] == '{') {
             const char* mark_end = c + 1;
-            while (*mark_end != '\0' && *mark_end != '}')
+            while (*mark_end != '\0' && *mark_end != '}') {
                 ++mark_end;
-            if (*mark_end == '}')
+            }
+            if (*mark_end == '}') {
                 c = mark_end;
+            }
         }
     }
     return plain;
@@ -92,11 +97,13 @@ void write_to_stderr(const phone::LogLine& line)
                         : line.level == kPhoneLogWarn ? 'W'
                                                       : 'E';
     std::string out = {letter, ' '};
-    if (!line.tag.empty())
+    if (!line.tag.empty()) {
         out += line.tag + ": ";
+    }
     out += line.text;
-    if (!out.ends_with('\n'))
+    if (!out.ends_with('\n')) {
         out += '\n';
+    }
     std::fwrite(out.data(), 1, out.size(), stderr);  // one call, so that lines of several threads stay whole
 }
 
@@ -106,20 +113,23 @@ extern "C" void phone_log(PhoneLogLevel level, uint32_t domain, const char* tag,
 {
     Log& log = the_log();
     const bool shown = level >= log.lowest;
-    if (!shown && !log.hooked)
+    if (!shown && !log.hooked) {
         return;
+    }
 
     const int error = errno;  // callers log first and read errno afterwards
     va_list arguments;
     va_start(arguments, format);
     const phone::LogLine line = {level, domain, tag != nullptr ? tag : "", print(plain_format(format), arguments)};
     va_end(arguments);
-    if (shown)
+    if (shown) {
         write_to_stderr(line);
+    }
     if (log.hooked) {
         const std::lock_guard guard(log.lock);
-        if (const auto hook = log.hook)
+        if (const auto hook = log.hook) {
             (*hook)(line);
+        }
     }
     errno = error;
 }

@@ -146,13 +146,15 @@ void change_entry(phone::MonitorEntry entry)
     bool installs = false;
     const phone::MonitorEntry before = phone::exchange_monitor_entry(entry, installs);
     const phone::MonitorEntry addressed = entry != nullptr ? entry : before;
-    if (!installs || addressed == nullptr)
+    if (!installs || addressed == nullptr) {
         return;
+    }
     for (const Module& module : kModules) {
-        if (entry != nullptr)
+        if (entry != nullptr) {
             addressed(module.callbacks, module.size, module.number, kInstall);
-        else
+        } else {
             addressed(nullptr, 0, module.number, kRemove);
+        }
     }
 }
 

@@ -54,9 +54,11 @@ std::set<std::string> all_names()
                                    "bigdata hang-up",
                                    "dmd reset",
                                    "dmd report"};
-    for (const char* tap : {"tx micin ", "tx codecin ", "rx codecout ", "rx spkout "})
-        for (const char* call : {"set_param", "get_param", "process", "init", "deinit"})
+    for (const char* tap : {"tx micin ", "tx codecin ", "rx codecout ", "rx spkout "}) {
+        for (const char* call : {"set_param", "get_param", "process", "init", "deinit"}) {
             names.insert(std::string(tap) + call);
+        }
+    }
     return names;
 }
 
@@ -64,8 +66,9 @@ std::set<std::string> all_names()
 const std::string& known(const std::string& name)
 {
     static const std::set<std::string>& names = *new std::set<std::string>(all_names());
-    if (!names.contains(name))
+    if (!names.contains(name)) {
         throw std::invalid_argument("the monitor has no call named '" + name + "'");
+    }
     return name;
 }
 

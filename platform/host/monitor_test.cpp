@@ -19,10 +19,11 @@ std::map<int, std::vector<uint8_t>> g_installed;
 
 int take_command(void* data, uint32_t length, int module, int command, ...)
 {
-    if (command == 0)
+    if (command == 0) {
         g_installed[module].assign(static_cast<uint8_t*>(data), static_cast<uint8_t*>(data) + length);
-    else if (command == 1)
+    } else if (command == 1) {
         g_installed.erase(module);
+    }
     return 0;
 }
 
@@ -58,8 +59,9 @@ TEST(Monitor, CountsTheCallsOfAWholeLife)
     const auto set_entry = entry_point<void (*)(decltype(&take_command))>(library, "adsp_voice_dfx_set_callback");
     set_entry(take_command);
     std::map<int, size_t> sizes;
-    for (const auto& [module, data] : g_installed)
+    for (const auto& [module, data] : g_installed) {
         sizes[module] = data.size();
+    }
     EXPECT_THAT(sizes, ElementsAre(Pair(0, 16), Pair(1, 24), Pair(2, 64), Pair(3, 24), Pair(4, 16), Pair(7, 40),
                                    Pair(8, 40), Pair(9, 40), Pair(10, 40)));
 

@@ -38,8 +38,9 @@ TEST(Root, HoldsTheAbsolutePathsOnly)
         "/vendor/etc", &entries, [](const dirent* entry) { return entry->d_name[0] == '.' ? 0 : 1; }, alphasort);
     ASSERT_EQ(count, 2);
     EXPECT_STREQ(entries[0]->d_name, "a.txt");
-    for (int i = 0; i < count; ++i)
+    for (int i = 0; i < count; ++i) {
         std::free(entries[i]);
+    }
     std::free(entries);
 
     EXPECT_EQ(phone_mkdir("/vendor/log", 0775), 0);
@@ -172,7 +173,7 @@ TEST(Phone, ServesManyThreads)
     phone.add_dsp();
     constexpr int kThreads = 4, kTimes = 50;
     std::vector<std::thread> threads;
-    for (int t = 0; t < kThreads; ++t)
+    for (int t = 0; t < kThreads; ++t) {
         threads.emplace_back([t] {
             const std::vector<uint8_t> message(216, static_cast<uint8_t>(t));
             for (int i = 0; i < kTimes; ++i) {
@@ -183,8 +184,10 @@ TEST(Phone, ServesManyThreads)
                 phone::monitor_called("dmd reset");
             }
         });
-    for (std::thread& thread : threads)
+    }
+    for (std::thread& thread : threads) {
         thread.join();
+    }
     EXPECT_EQ(phone::dsp_messages().size(), size_t{kThreads * kTimes});
     EXPECT_EQ(phone.read(phone::kDspMessageFile).size(), size_t{kThreads * kTimes * 216});
     EXPECT_EQ(phone.log().size(), size_t{kThreads * kTimes});

@@ -21,8 +21,9 @@ std::string read_property(const std::string& key)
     std::string line, value;
     while (std::getline(file, line)) {
         const size_t equals = line.find('=');
-        if (equals != std::string::npos && trimmed(line.substr(0, equals)) == key)
+        if (equals != std::string::npos && trimmed(line.substr(0, equals)) == key) {
             value = trimmed(line.substr(equals + 1));
+        }
     }
     return value;
 }
@@ -32,8 +33,9 @@ std::string read_property(const std::string& key)
 extern "C" int property_get(const char* key, char* value, const char* default_value)
 {
     std::string found = read_property(key);
-    if (found.empty() && default_value != nullptr)
+    if (found.empty() && default_value != nullptr) {
         found = default_value;
+    }
     const size_t length = std::min(found.size(), kPhonePropertySize - 1);
     std::memcpy(value, found.data(), length);
     value[length] = '\0';

@@ -50,17 +50,20 @@ unsigned int alsa_pcm_format_to_bits(unsigned int format)
 int create_resampler(uint32_t in_rate, uint32_t out_rate, uint32_t channels, uint32_t quality, void* provider,
                      resampler_itfe** resampler)
 {
-    if (resampler == nullptr)
+    if (resampler == nullptr) {
         return -EINVAL;
+    }
     *resampler = nullptr;
-    if (provider != nullptr || quality > SPEEX_RESAMPLER_QUALITY_MAX)
+    if (provider != nullptr || quality > SPEEX_RESAMPLER_QUALITY_MAX) {
         return -EINVAL;
+    }
 
     int error = RESAMPLER_ERR_SUCCESS;
     // The filter's delay stays in the stream: with it skipped, the first buffers would come out short.
     SpeexResamplerState* state = speex_resampler_init(channels, in_rate, out_rate, static_cast<int>(quality), &error);
-    if (state == nullptr)
+    if (state == nullptr) {
         return error == RESAMPLER_ERR_ALLOC_FAILED ? -ENOMEM : -EINVAL;
+    }
     auto* made = new (std::nothrow) Resampler{{reset, nullptr, resample}, state};
     if (made == nullptr) {
         speex_resampler_destroy(state);
@@ -72,8 +75,9 @@ int create_resampler(uint32_t in_rate, uint32_t out_rate, uint32_t channels, uin
 
 void release_resampler(resampler_itfe* resampler)
 {
-    if (resampler == nullptr)
+    if (resampler == nullptr) {
         return;
+    }
     speex_resampler_destroy(state_of(resampler));
     delete reinterpret_cast<Resampler*>(resampler);
 }

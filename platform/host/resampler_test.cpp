@@ -31,11 +31,12 @@ std::vector<int16_t> convert(const std::vector<int16_t>& in, uint32_t in_rate, u
 TEST(Resampler, EveryBufferComesOutWhole)
 {
     const uint32_t rates[] = {8000, 16000, 32000, 44100, 48000};
-    for (const uint32_t in_rate : rates)
+    for (const uint32_t in_rate : rates) {
         for (const uint32_t out_rate : rates) {
             SCOPED_TRACE(std::to_string(in_rate) + " to " + std::to_string(out_rate));
             convert(std::vector<int16_t>(in_rate / 2 * 4), in_rate, out_rate, 4);
         }
+    }
 }
 
 // The level of a tone in a stretch of sound, whatever its phase.

@@ -18,8 +18,9 @@ Root& the_root()
 {
     static Root& root = *[] {
         auto* made = new Root;
-        if (const char* folder = std::getenv("TALKWELL_PHONE_ROOT"))
+        if (const char* folder = std::getenv("TALKWELL_PHONE_ROOT")) {
             made->folder = folder;
+        }
         return made;
     }();
     return root;
@@ -51,8 +52,9 @@ std::string host_path(const std::string& phone_path)
 std::string library_folder()
 {
     Dl_info info = {};
-    if (dladdr(reinterpret_cast<const void*>(&the_root), &info) == 0 || info.dli_fname == nullptr)
+    if (dladdr(reinterpret_cast<const void*>(&the_root), &info) == 0 || info.dli_fname == nullptr) {
         return ".";
+    }
     const std::string file = info.dli_fname;
     const size_t slash = file.rfind('/');
     return slash == std::string::npos ? "." : file.substr(0, slash);

@@ -30,8 +30,9 @@ struct TestPhone {
     TestPhone() : root_before_(root())
     {
         std::string made = std::filesystem::temp_directory_path() / "talkwell-phone-XXXXXX";
-        if (mkdtemp(made.data()) == nullptr)
+        if (mkdtemp(made.data()) == nullptr) {
             throw std::runtime_error("no temporary folder for the phone: " + made);
+        }
         folder_ = made;
         set_root(folder_);
         clear_records();
@@ -63,8 +64,9 @@ struct TestPhone {
     {
         std::filesystem::create_directories(std::filesystem::path(path(on_phone)).parent_path());
         std::ofstream file(path(on_phone), std::ios::binary | std::ios::trunc);
-        if (!file.write(content.data(), static_cast<std::streamsize>(content.size())).flush())
+        if (!file.write(content.data(), static_cast<std::streamsize>(content.size())).flush()) {
             throw std::runtime_error("can't write " + path(on_phone));
+        }
     }
 
     // Empty when there is no such file.
@@ -123,9 +125,11 @@ struct TestPhone {
     bool logged(std::string_view text) const
     {
         const std::lock_guard guard(log_lock_);
-        for (const LogLine& line : log_)
-            if (line.text.find(text) != std::string::npos)
+        for (const LogLine& line : log_) {
+            if (line.text.find(text) != std::string::npos) {
                 return true;
+            }
+        }
         return false;
     }
 

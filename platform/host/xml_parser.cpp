@@ -31,8 +31,9 @@ struct Document {
 Document* document_of(const audio_utils_doc_t* doc)
 {
     Document* document = nullptr;
-    if (doc != nullptr)
+    if (doc != nullptr) {
         std::memcpy(&document, doc->opaque, sizeof document);
+    }
     return document;
 }
 
@@ -44,31 +45,36 @@ void set_document(audio_utils_doc_t* doc, Document* document)
 // The node after this one, in the order of the file, inside `top`; null at the end.
 pugi::xml_node following(pugi::xml_node node, pugi::xml_node top)
 {
-    if (node.first_child())
+    if (node.first_child()) {
         return node.first_child();
-    while (node && node != top && !node.next_sibling())
+    }
+    while (node && node != top && !node.next_sibling()) {
         node = node.parent();
+    }
     return node == top ? pugi::xml_node() : node.next_sibling();
 }
 
 // The first element after `node` that the query asks for.
 pugi::xml_node search(pugi::xml_node node, pugi::xml_node top, const char* query)
 {
-    if (query == nullptr || std::strncmp(query, "-T", 2) != 0)
+    if (query == nullptr || std::strncmp(query, "-T", 2) != 0) {
         return {};
-    do
+    }
+    do {
         node = following(node, top);
-    while (node && (node.type() != pugi::node_element || std::strcmp(node.name(), query + 2) != 0));
+    } while (node && (node.type() != pugi::node_element || std::strcmp(node.name(), query + 2) != 0));
     return node;
 }
 
 int open_file(const char* path, audio_utils_doc_t* doc)
 {
-    if (path == nullptr || doc == nullptr)
+    if (path == nullptr || doc == nullptr) {
         return kFailed;
+    }
     auto* document = new (std::nothrow) Document{};
-    if (document == nullptr)
+    if (document == nullptr) {
         return kFailed;
+    }
     if (!document->tree.load_file(phone::host_path(path).c_str())) {
         delete document;
         return kFailed;
@@ -88,8 +94,9 @@ void close_file(audio_utils_doc_t* doc)
 int find(audio_utils_doc_t* doc, const char* query)
 {
     Document* document = document_of(doc);
-    if (document == nullptr)
+    if (document == nullptr) {
         return kFailed;
+    }
     document->current = document->found = search(document->tree, document->tree, query);
     document->undelivered = !document->current.empty();
     return document->undelivered ? 0 : kFailed;
@@ -98,8 +105,9 @@ int find(audio_utils_doc_t* doc, const char* query)
 // Goes on only when there is such an element, so that a failed call changes nothing.
 int go_on(Document& document, pugi::xml_node next)
 {
-    if (!next)
+    if (!next) {
         return kFailed;
+    }
     document.current = next;
     document.undelivered = false;
     return 0;
@@ -108,31 +116,36 @@ int go_on(Document& document, pugi::xml_node next)
 int next(audio_utils_doc_t* doc, const char* query)
 {
     Document* document = document_of(doc);
-    if (document == nullptr || query == nullptr)
+    if (document == nullptr || query == nullptr) {
         return kFailed;
+    }
     const pugi::xml_node current = document->current;
-    if (document->undelivered && std::string("-T") + current.name() == query)
+    if (document->undelivered && std::string("-T") + current.name() == query) {
         return go_on(*document, current);
+    }
     return go_on(*document, search(current ? current : document->tree, document->tree, query));
 }
 
 int next_item(audio_utils_doc_t* doc, const char* query)
 {
     Document* document = document_of(doc);
-    if (document == nullptr || !document->found)
+    if (document == nullptr || !document->found) {
         return kFailed;
+    }
     // `next` may have left the found element: nothing of it follows then.
     pugi::xml_node outer = document->current;
-    while (outer && outer != document->found)
+    while (outer && outer != document->found) {
         outer = outer.parent();
+    }
     return outer ? go_on(*document, search(document->current, document->found, query)) : kFailed;
 }
 
 const char* attribute(const audio_utils_doc_t* doc, const char* name)
 {
     const Document* document = document_of(doc);
-    if (document == nullptr || name == nullptr)
+    if (document == nullptr || name == nullptr) {
         return nullptr;
+    }
     const pugi::xml_attribute found = document->current.attribute(name);
     return found ? found.value() : nullptr;
 }
@@ -140,14 +153,17 @@ const char* attribute(const audio_utils_doc_t* doc, const char* name)
 int get_text(audio_utils_doc_t* doc, const char* name, char** value, int* length)
 {
     const char* text = attribute(doc, name);
-    if (text == nullptr || value == nullptr || length == nullptr)
+    if (text == nullptr || value == nullptr || length == nullptr) {
         return kFailed;
+    }
     const size_t size = std::strlen(text);
-    if (size > static_cast<size_t>(std::numeric_limits<int>::max()))
+    if (size > static_cast<size_t>(std::numeric_limits<int>::max())) {
         return kFailed;
+    }
     auto* copy = static_cast<char*>(std::malloc(size + 1));
-    if (copy == nullptr)
+    if (copy == nullptr) {
         return kFailed;
+    }
     std::memcpy(copy, text, size + 1);
     *value = copy;
     *length = static_cast<int>(size);
@@ -167,21 +183,25 @@ bool read_number(std::string_view text, int& number)
 int get_int_list(audio_utils_doc_t* doc, const char* name, int** values, int* count)
 {
     const char* text = attribute(doc, name);
-    if (text == nullptr || values == nullptr || count == nullptr)
+    if (text == nullptr || values == nullptr || count == nullptr) {
         return kFailed;
+    }
     std::vector<int> numbers;
     std::string_view rest = text;
     while (true) {
         const size_t comma = rest.find(',');
-        if (!read_number(rest.substr(0, comma), numbers.emplace_back()))
+        if (!read_number(rest.substr(0, comma), numbers.emplace_back())) {
             return kFailed;
-        if (comma == std::string_view::npos)
+        }
+        if (comma == std::string_view::npos) {
             break;
+        }
         rest.remove_prefix(comma + 1);
     }
     auto* copy = static_cast<int*>(std::malloc(numbers.size() * sizeof(int)));
-    if (copy == nullptr)
+    if (copy == nullptr) {
         return kFailed;
+    }
     std::memcpy(copy, numbers.data(), numbers.size() * sizeof(int));
     *values = copy;
     *count = static_cast<int>(numbers.size());
@@ -192,8 +212,9 @@ int get_int(audio_utils_doc_t* doc, const char* name, int* value)
 {
     const char* text = attribute(doc, name);
     int number = 0;
-    if (text == nullptr || value == nullptr || !read_number(text, number))
+    if (text == nullptr || value == nullptr || !read_number(text, number)) {
         return kFailed;
+    }
     *value = number;
     return 0;
 }
@@ -205,8 +226,9 @@ void deinit(audio_utils_lib_t*) {}
 
 extern "C" PHONE_API int open_audio_utils_lib(audio_utils_lib_t* lib)
 {
-    if (lib == nullptr)
+    if (lib == nullptr) {
         return kFailed;
+    }
     lib->deinit = deinit;
     lib->open = open_file;
     lib->close = close_file;

@@ -19,18 +19,21 @@ struct OpenFile {
     explicit OpenFile(const char* path)
     {
         lib.handle = phone_dlopen("libaudio_xml_parser.so", RTLD_NOW);
-        if (lib.handle == nullptr)
+        if (lib.handle == nullptr) {
             throw std::runtime_error(dlerror());
+        }
         auto* fill = reinterpret_cast<decltype(&open_audio_utils_lib)>(dlsym(lib.handle, "open_audio_utils_lib"));
-        if (fill == nullptr || fill(&lib) != 0)
+        if (fill == nullptr || fill(&lib) != 0) {
             throw std::runtime_error("the parser has no table");
+        }
         result = lib.open(path, &doc);
     }
 
     ~OpenFile()
     {
-        if (result == 0)
+        if (result == 0) {
             lib.close(&doc);
+        }
         lib.deinit(&lib);
         dlclose(lib.handle);
     }
@@ -39,8 +42,9 @@ struct OpenFile {
     {
         char* value = nullptr;
         int length = 0;
-        if (lib.get_text(&doc, name, &value, &length) < 0)
+        if (lib.get_text(&doc, name, &value, &length) < 0) {
             return std::nullopt;
+        }
         const std::string copy = value;
         EXPECT_EQ(copy.size(), static_cast<size_t>(length));
         std::free(value);
@@ -62,8 +66,9 @@ TEST(XmlParser, DeliversEveryElementOnceInOrder)
         ASSERT_EQ(file.lib.find(&file.doc, "-TNV"), 0);
         EXPECT_EQ(file.text("ID"), "0");
         std::string order;
-        while (file.lib.next(&file.doc, "-TNV") == 0)
+        while (file.lib.next(&file.doc, "-TNV") == 0) {
             order += file.text("ID").value();
+        }
         EXPECT_EQ(order, "0123");
     }
 
@@ -94,8 +99,9 @@ TEST(XmlParser, ItemsEndWithTheirList)
     for (const auto& list : lists) {
         ASSERT_EQ(file.lib.find(&file.doc, list.query), 0);
         std::string names;
-        while (file.lib.next_item(&file.doc, "-TPKG") == 0)
+        while (file.lib.next_item(&file.doc, "-TPKG") == 0) {
             names += file.text("NAME").value();
+        }
         EXPECT_EQ(names, list.names);
     }
     ASSERT_EQ(file.lib.find(&file.doc, "-TBLOCK_LIST"), 0);
@@ -117,16 +123,18 @@ TEST(XmlParser, Attributes)
     EXPECT_EQ(file.text("text"), std::nullopt);
 
     int value = 5;
-    for (const char* bad : {"HEX", "LONG", "LIST", "NONE", "MISSING"})
+    for (const char* bad : {"HEX", "LONG", "LIST", "NONE", "MISSING"}) {
         EXPECT_LT(file.lib.get_int(&file.doc, bad, &value), 0) << bad;
+    }
     EXPECT_EQ(value, 5);
     EXPECT_EQ(file.lib.get_int(&file.doc, "GOOD", &value), 0);
     EXPECT_EQ(value, -12);
 
     int* values = nullptr;
     int count = 0;
-    for (const char* bad : {"GAP", "TEXT", "NONE", "MISSING"})
+    for (const char* bad : {"GAP", "TEXT", "NONE", "MISSING"}) {
         EXPECT_LT(file.lib.get_int_list(&file.doc, bad, &values, &count), 0) << bad;
+    }
     ASSERT_EQ(file.lib.get_int_list(&file.doc, "LIST", &values, &count), 0);
     EXPECT_EQ(std::vector<int>(values, values + count), (std::vector<int>{7, 8, -9}));
     std::free(values);
