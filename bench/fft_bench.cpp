@@ -6,7 +6,7 @@
 #include <memory>
 #include <vector>
 
-#include "algo/common/maths.h"
+#include "algo/common/fft/fft.h"
 #include "algo/common/test_tools.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "algo/common/maths.h"
+#include "algo/common/fixed/fixed.h"
 #include "algo/common/test_tools.h"
 
 namespace {

@@ -6,9 +6,10 @@
 #include <cstdint>
 #include <vector>
 
-#include "algo/common/floatmath.h"
-#include "algo/common/lanes.h"
-#include "algo/common/maths.h"
+#include "algo/common/fft/fft.h"
+#include "algo/common/float/float.h"
+#include "algo/common/float/floatmath.h"
+#include "algo/common/float/lanes.h"
 
 namespace {
 

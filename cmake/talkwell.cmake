@@ -19,11 +19,24 @@ if(TALKWELL_TESTS)
   include(GoogleTest)
 endif()
 
-# Makes this folder a part of the library: each *.cpp beside the CMakeLists.txt
-# goes into libtalkwell, and the *_test.cpp files become one test program,
-# <name>_test.
+# The files of this folder and its wings. A subfolder with a CMakeLists.txt of its
+# own is no wing.
+function(talkwell_files result pattern)
+  file(GLOB files CONFIGURE_DEPENDS ${pattern})
+  file(GLOB in_subfolders CONFIGURE_DEPENDS */${pattern})
+  foreach(file ${in_subfolders})
+    get_filename_component(folder ${file} DIRECTORY)
+    if(NOT EXISTS ${folder}/CMakeLists.txt)
+      list(APPEND files ${file})
+    endif()
+  endforeach()
+  set(${result} ${files} PARENT_SCOPE)
+endfunction()
+
+# Makes this folder a part of the library: each *.cpp in it and its wings goes into
+# libtalkwell, and the *_test.cpp files become one test program, <name>_test.
 function(talkwell_folder name)
-  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  talkwell_files(sources *.cpp)
   list(FILTER sources EXCLUDE REGEX "_test\\.cpp$")
   if(sources)
     add_library(${name} OBJECT ${sources})
@@ -36,7 +49,7 @@ endfunction()
 # The *_test.cpp files of this folder as one program; its tests reach the
 # library's hidden names through libtalkwell_all.a.
 function(talkwell_tests name)
-  file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
+  talkwell_files(tests *_test.cpp)
   if(tests AND TALKWELL_TESTS)
     add_executable(${name} ${tests})
     target_link_libraries(${name} PRIVATE talkwell_all phone GTest::gmock GTest::gtest GTest::gtest_main ${CMAKE_DL_LIBS})

@@ -6,9 +6,9 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "framework/log.h"
-#include "framework/nv_store.h"
-#include "framework/shared_config.h"
+#include "framework/base/log.h"
+#include "framework/settings/nv_store.h"
+#include "framework/settings/shared_config.h"
 
 namespace {
 

@@ -10,15 +10,15 @@
 #include <mutex>
 
 #include "algo/vqe/vqe.h"
-#include "framework/diagnostics.h"
-#include "framework/frame_adaptor.h"
-#include "framework/frame_path.h"
-#include "framework/mic_check.h"
-#include "framework/monitor_bridge.h"
-#include "framework/music_fade.h"
-#include "framework/statistics.h"
+#include "framework/diagnostics/diagnostics.h"
+#include "framework/diagnostics/statistics.h"
+#include "framework/monitor/monitor_bridge.h"
+#include "framework/path/frame_path.h"
+#include "framework/path/mic_check.h"
+#include "framework/path/music_fade.h"
+#include "framework/path/transform.h"
+#include "framework/pcm/frame_adaptor.h"
 #include "framework/stream.h"
-#include "framework/transform.h"
 #include "talkwell/export.h"
 
 enum HandleState : int32_t {

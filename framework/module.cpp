@@ -1,10 +1,10 @@
 // What the host finds by name: a descriptor and an operation table for each direction.
 #include "talkwell/module.h"
 
-#include "framework/device_route.h"
-#include "framework/frame_path.h"
 #include "framework/handle.h"
-#include "framework/parameters.h"
+#include "framework/path/frame_path.h"
+#include "framework/route/device_route.h"
+#include "framework/route/parameters.h"
 #include "framework/stream.h"
 
 namespace {

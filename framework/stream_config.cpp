@@ -4,11 +4,11 @@
 #include <bit>
 #include <cerrno>
 
-#include "framework/device_route.h"
-#include "framework/dsp_channel.h"
+#include "framework/base/log.h"
+#include "framework/dsp/dsp_channel.h"
 #include "framework/handle.h"
-#include "framework/log.h"
-#include "framework/shared_config.h"
+#include "framework/route/device_route.h"
+#include "framework/settings/shared_config.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include <cerrno>
 #include <cstring>
 
-#include "framework/device_route.h"
+#include "framework/route/device_route.h"
 #include "framework/test_call.h"
 
 namespace {

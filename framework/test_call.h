@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "framework/handle.h"
-#include "framework/shared_config.h"
+#include "framework/settings/shared_config.h"
 #include "platform/host/test_phone.h"
 #include "talkwell/module.h"
 

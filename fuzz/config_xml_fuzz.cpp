@@ -4,7 +4,7 @@
 // the attributes' texts, separated by "|".
 #include <dlfcn.h>
 
-#include "framework/shared_config.h"
+#include "framework/settings/shared_config.h"
 #include "platform/host/test_phone.h"
 
 namespace {

@@ -2,7 +2,7 @@
 // name that is asked for, the rest lies in the folder as f.cfg and f.xml.
 #include <dlfcn.h>
 
-#include "framework/mbdrc_config.h"
+#include "framework/settings/mbdrc_config.h"
 #include "platform/host/test_phone.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <string>
 
-#include "framework/nv_store.h"
+#include "framework/settings/nv_store.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 // Parameter texts, as the host sends them and as queries.
-#include "framework/parameters.h"
+#include "framework/route/parameters.h"
 
 #include <cstring>
 
-#include "framework/monitor_bridge.h"
-#include "framework/shared_config.h"
+#include "framework/monitor/monitor_bridge.h"
+#include "framework/settings/shared_config.h"
 #include "platform/host/test_phone.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)

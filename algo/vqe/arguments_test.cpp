@@ -2,9 +2,9 @@
 #include <gtest/gtest.h>
 
 #include "algo/vqe/call_fixture.h"
-#include "algo/vqe/downlink.h"
+#include "algo/vqe/downlink/downlink.h"
 #include "algo/vqe/handle.h"
-#include "algo/vqe/uplink.h"
+#include "algo/vqe/uplink/uplink.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <cstring>
 #include <vector>
 
-#include "algo/vqe/param_blob.h"
+#include "algo/vqe/chain/param_blob.h"
 #include "algo/vqe/vqe.h"
 
 struct alignas(8) Blob {

@@ -5,11 +5,11 @@
 #include <cstring>
 
 #include "algo/common/checks.h"
-#include "algo/vqe/chain.h"
-#include "algo/vqe/downlink.h"
-#include "algo/vqe/fixed_path.h"
+#include "algo/vqe/chain/chain.h"
+#include "algo/vqe/downlink/downlink.h"
+#include "algo/vqe/fixed_path/fixed_path.h"
 #include "algo/vqe/handle.h"
-#include "algo/vqe/uplink.h"
+#include "algo/vqe/uplink/uplink.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <atomic>
 #include <cstdlib>
 
-#include "framework/device_route.h"
 #include "framework/fake_algorithms/fake_algorithms.h"
+#include "framework/route/device_route.h"
 #include "framework/test_call.h"
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)

@@ -1,8 +1,8 @@
 #include <cerrno>
 
-#include "framework/device_route.h"
 #include "framework/fake_algorithms/fake_algorithms.h"
-#include "framework/nv_store.h"
+#include "framework/route/device_route.h"
+#include "framework/settings/nv_store.h"
 #include "framework/test_call.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include <filesystem>
 #include <numeric>
 
-#include "framework/device_route.h"
 #include "framework/fake_algorithms/fake_algorithms.h"
+#include "framework/route/device_route.h"
 #include "framework/test_call.h"
 
 namespace {

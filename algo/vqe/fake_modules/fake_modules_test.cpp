@@ -13,7 +13,7 @@
 #include "algo/float_frame/windows.h"
 #include "algo/nr_float/neural_nr.h"
 #include "algo/voice/voice.h"
-#include "algo/vqe/param_blob.h"
+#include "algo/vqe/chain/param_blob.h"
 
 FakeModules fake;
 

@@ -6,8 +6,8 @@
 #include <functional>
 
 #include "algo/common/checks.h"
-#include "algo/common/lanes.h"
-#include "algo/common/maths.h"
+#include "algo/common/float/float.h"
+#include "algo/common/float/lanes.h"
 
 namespace {
 

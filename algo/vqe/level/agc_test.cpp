@@ -8,7 +8,7 @@
 #include <numbers>
 #include <vector>
 
-#include "algo/common/maths.h"
+#include "algo/common/fft/fft.h"
 #include "algo/vqe/level/level_call.h"
 
 namespace {

@@ -4,8 +4,8 @@
 
 #include "algo/common/checks.h"
 #include "algo/common/constmath.h"
-#include "algo/common/fixmath.h"
-#include "algo/common/floatmath.h"
+#include "algo/common/fixed/fixmath.h"
+#include "algo/common/float/floatmath.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "algo/common/checks.h"
-#include "algo/common/fixmath.h"
+#include "algo/common/fixed/fixmath.h"
 #include "algo/vqe/level/envelope.h"
 
 namespace {

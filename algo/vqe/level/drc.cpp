@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "algo/common/checks.h"
-#include "algo/common/fixmath.h"
+#include "algo/common/fixed/fixmath.h"
 #include "algo/vqe/level/drc_math.h"
 
 namespace {

@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-#include "algo/common/fixcore.h"
-#include "algo/common/maths.h"
+#include "algo/common/fixed/fixcore.h"
+#include "algo/common/fixed/fixed.h"
 
 extern "C" {
 

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "algo/common/mathtables.h"
+#include "algo/common/fixed/fixtables.h"
 #include "talkwell/export.h"
 
 extern "C" {

@@ -5,7 +5,7 @@
 // sound, while no processor can foresee a branch on the next sample of speech.
 #pragma once
 
-#include "algo/common/lanes.h"
+#include "algo/common/float/lanes.h"
 
 inline FloatX4 next_envelope(FloatX4 envelope, float level, float rise, float fall)
 {

@@ -5,7 +5,8 @@
 
 #include "algo/common/checks.h"
 #include "algo/common/constmath.h"
-#include "algo/common/floatmath.h"
+#include "algo/common/fft/fft.h"
+#include "algo/common/float/floatmath.h"
 
 namespace {
 

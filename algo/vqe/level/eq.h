@@ -8,7 +8,7 @@
 #include <array>
 #include <cstdint>
 
-#include "algo/common/maths.h"
+#include "algo/common/fft/fft.h"
 #include "algo/float_frame/freq_data.h"
 #include "talkwell/export.h"
 

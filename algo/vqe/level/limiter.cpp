@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "algo/common/checks.h"
-#include "algo/common/fixmath.h"
-#include "algo/common/maths.h"
+#include "algo/common/fixed/fixmath.h"
+#include "algo/common/float/float.h"
 #include "algo/vqe/level/envelope.h"
 
 namespace {

@@ -1,0 +1,160 @@
+// Sines, the arc tangent, a second-order filter section and the design of a
+// crossover.
+#include "algo/common/fixed/fixcore.h"
+#include "algo/common/fixed/fixed.h"
+
+using namespace fix;
+
+namespace {
+
+// The nearest of the table's 512 angles, and the way from there in Q31 radians,
+// once halved and once whole.
+struct TableAngle {
+    int32_t sine;
+    int32_t cosine;
+    int32_t half_rest;
+    int32_t rest;
+};
+
+TableAngle nearest_table_angle(int32_t angle)
+{
+    // The clamped sum leaves the last half step below half a turn at entry 255.
+    const uint32_t k = (static_cast<uint32_t>(add32(angle, 1 << 22)) >> 23) & 511;
+    const auto offset = static_cast<int32_t>(static_cast<uint32_t>(angle) - (k << 23));
+    constexpr int32_t kRadiansQ31 = 13176832;  // pi * 2^22
+    const auto rest_q22 = static_cast<uint32_t>(mul_round_q31(offset, kRadiansQ31));
+    return {G_AUDIO_COMMON_SINTAB32[k], G_AUDIO_COMMON_SINTAB32[(k + 128) & 511], static_cast<int32_t>(rest_q22 << 8),
+            static_cast<int32_t>(rest_q22 << 9)};
+}
+
+}  // namespace
+
+// s + d c - d^2 s / 2
+int32_t AudioCommonSin(int32_t angle)
+{
+    const TableAngle t = nearest_table_angle(angle);
+    const int32_t slope = sub32(t.cosine, mul_round_q31(t.sine, t.half_rest));
+    return add32(t.sine, mul_round_q31(slope, t.rest));
+}
+
+// c - d s - d^2 c / 2
+int32_t AudioCommonCos(int32_t angle)
+{
+    const TableAngle t = nearest_table_angle(angle);
+    const int32_t slope = add32(t.sine, mul_round_q31(t.cosine, t.half_rest));
+    return sub32(t.cosine, mul_round_q31(slope, t.rest));
+}
+
+// CORDIC: turns a vector of the right length by ever smaller known angles until
+// the wanted one is reached.
+int32_t AudioCommonSincos(uint32_t angle, int32_t* cosine)
+{
+    constexpr uint32_t kQuarterTurn = (1u << 30) - 1;
+    constexpr int32_t kStartLength = 1304065735;  // 0.607253 in Q31 undoes the growth of all steps
+    uint32_t z = 0;
+    int32_t x = kStartLength;
+    int32_t y = 0;
+    if (angle < kQuarterTurn) {
+        z = angle + kQuarterTurn;
+    } else if (angle < 3 * kQuarterTurn) {
+        z = angle - kQuarterTurn;
+        x = -kStartLength;
+    } else {
+        z = angle + (1u << 30) + 3;
+    }
+    for (int i = 0; i <= 30; ++i) {
+        const int32_t dx = y >> i;
+        const int32_t dy = x >> i;
+        const auto step = static_cast<uint32_t>(G_AUDIO_COMMON_ATAN_TABLE[i]);
+        if (z < kQuarterTurn) {
+            x = wrap_add32(x, dx);
+            y = wrap_sub32(y, dy);
+            z += step;
+        } else {
+            x = wrap_sub32(x, dx);
+            y = wrap_add32(y, dy);
+            z -= step;
+        }
+    }
+    if (cosine != nullptr) {
+        *cosine = x;
+    }
+    return y;
+}
+
+// CORDIC the other way round: turns the vector onto the x axis and adds up the
+// angles. Large vectors near the diagonal outgrow 32 bits and lose accuracy.
+int32_t AudioCommonAtan2(int32_t x, int32_t y)
+{
+    if (x >= 0 && y == 0) {
+        return 0;
+    }
+    constexpr int32_t kPiQ25 = 105414357;
+    const int norm = std::min(norm32(x), norm32(y));
+    int32_t along = shl32(abs32(x), norm) >> 1;
+    int32_t across = shl32(abs32(y), norm) >> 1;
+    int32_t angle = 0;
+    for (int i = 0; i <= 24; ++i) {
+        const int32_t along_part = across >> i;
+        const int32_t across_part = along >> i;
+        if (across >= 0) {
+            angle += G_AUDIO_COMMON_ATAN2TAB[i];
+            along = add32(along, along_part);
+            across = sub32(across, across_part);
+        } else {
+            angle -= G_AUDIO_COMMON_ATAN2TAB[i];
+            along = sub32(along, along_part);
+            across = add32(across, across_part);
+        }
+    }
+    if (x < 0) {
+        angle = kPiQ25 - angle;
+    }
+    return y < 0 ? -angle : angle;
+}
+
+// y = b0 x + s1;  s1 = b1 x - a1 y + s2;  s2 = b2 x - a2 y
+void AudioCommonFilter(const int32_t* b, const int32_t* a, const int32_t* in, int32_t* out, int64_t* state,
+                       int32_t /*ignored*/, const AudioCommonFilterFormat* format, int32_t /*ignored2*/, int32_t n)
+{
+    // From the format of the products, Q(bQ + inQ + 1), to that of the output above 32 bits.
+    const int to_output = format->outQ - format->inQ - format->bQ + 31;
+    const bool states_as_products = format->mode == 0 || format->mode == 1;
+    const int state_shift = states_as_products ? 0 : to_output;
+    const int output_shift = states_as_products ? to_output : 0;
+    const int feedback_shift = format->mode == 0   ? 0
+                               : format->mode == 1 ? format->bQ + format->inQ - format->aQ - format->outQ
+                                                   : 31 - format->aQ;
+    int64_t s1 = state[0];
+    int64_t s2 = state[1];
+    for (int32_t i = 0; i < n; ++i) {
+        const int32_t x = in[i];
+        const int32_t y = round_high32(shl64(add64(s1, shl64(mul2_32(b[0], x), state_shift)), output_shift));
+        s1 = sub64(add64(s2, shl64(mul2_32(b[1], x), state_shift)), shl64(mul2_32(a[1], y), feedback_shift));
+        s2 = sub64(shl64(mul2_32(b[2], x), state_shift), shl64(mul2_32(a[2], y), feedback_shift));
+        out[i] = y;
+    }
+    state[0] = s1;
+    state[1] = s2;
+}
+
+void AudioCommonCrossOverFilterCoefs(int32_t rate, int32_t corner_hz, int32_t* low, int32_t* high, int32_t* den,
+                                     int16_t q)
+{
+    // 2^32 / rate; any other rate gives a corner at 0 Hz.
+    const uint32_t turns_per_hz = rate == 8000 ? 536871 : rate == 16000 ? 268435 : rate == 32000 ? 134218 : 0;
+    int32_t cosine = 0;
+    const int32_t sine = AudioCommonSincos(static_cast<uint32_t>(corner_hz) * turns_per_hz, &cosine);
+
+    constexpr int32_t kOne = 1 << 30;
+    const int32_t cos_q30 = cosine >> 1;
+    const int32_t alpha_q30 = round_high32(int64_t{sine} * kHalfRootQ31);  // sin / (2 Q) with Q = 1 / sqrt(2)
+    const int32_t a0_q30 = add32(alpha_q30, kOne);
+
+    low[1] = divide_q(sub32(kOne, cos_q30), a0_q30, q);
+    low[0] = low[1] >> 1;
+    high[1] = divide_q(sub32(-cos_q30, kOne), a0_q30, q);
+    high[0] = neg32(high[1]) >> 1;
+    den[0] = divide_q(cos_q30, a0_q30, q + 1);
+    den[1] = neg32(divide_q(sub32(kOne, alpha_q30), a0_q30, q));
+}

@@ -1,0 +1,105 @@
+// Follows the level of the hands-free microphone from frame to frame: a floor, a
+// long-term level, and a lower and an upper one between which the noise reducer
+// places speech. All are dB in Q15.
+#include "algo/common/mmhf/mmhf.h"
+#include "algo/common/mmhf/mmhf_core.h"
+
+using namespace fix;
+
+namespace {
+
+constexpr int32_t kDecibelQ15 = 32768;
+
+// Smoothing factors in Q31: what is kept of the old level in each frame.
+constexpr int32_t kKeep90 = 0x73333333;
+constexpr int32_t kKeep98 = 0x7D70A3D7;
+constexpr int32_t kKeep99 = 0x7EB851EC;
+constexpr int32_t kKeep999 = 0x7FDF3B64;
+constexpr int32_t kKeepAll = kMax32;
+
+int32_t smoothed(int32_t level, int32_t target, int32_t keep_q31)
+{
+    return add32(mul_round_q31(keep_q31, level), mul_round_q31(kMax32 - keep_q31, target));
+}
+
+int32_t q15_from_q8(int16_t db_q8)
+{
+    return db_q8 * 128;
+}
+
+int16_t frame_level_db_q8(const int64_t* powers)
+{
+    constexpr int kBins = 128;
+    constexpr int kDivisor = 120;  // not the number of bins: the levels were tuned with it
+    int64_t sum = 0;
+    for (int k = 0; k < kBins; ++k) {
+        sum = add64(sum, powers[k] >> 7);
+    }
+    const auto [mantissa, norm] = normalise(quotient(normalise(sum), normalise(kDivisor), 0));
+    return level_db_q8(mantissa, 47 - norm);
+}
+
+// Counts frames in which the microphone stays a decibel or more below the
+// long-term level; 16 of them in a row set the flag.
+void count_quiet(MmhfLevels& s, int32_t mic_q15)
+{
+    if (mic_q15 > s.long_term_q15) {
+        s.quiet_count = 0;
+    } else if (mic_q15 > sub32(s.long_term_q15, kDecibelQ15)) {
+        s.quiet_count = std::max<int16_t>(s.quiet_count - 1, 0);
+    } else if (++s.quiet_count >= 16) {
+        s.quiet_count = 15;
+        s.quiet = 1;
+    }
+    if (s.hold == 1 || s.decisions[s.decision_pos & 15] == 1) {
+        s.quiet_count = 0;
+    }
+    if (s.quiet_count == 0) {
+        s.quiet = 0;
+    }
+}
+
+void track_range(MmhfLevels& s, int32_t frame_q15, int32_t mic_q15)
+{
+    int32_t keep_lower = kKeep98, keep_upper = kKeep99;
+    const bool uncertain = s.activity_count < 21 || add32(frame_q15, 3 * kDecibelQ15) <= mic_q15;
+    if (uncertain && s.lower_q15 <= std::min(frame_q15, mic_q15)) {
+        keep_lower = keep_upper = s.activity_count > 0 ? kKeep999 : kKeepAll;
+    }
+    if (s.activity_count <= 10 || s.frame_count <= 20 || s.gate_count != 0) {
+        keep_upper = s.activity_count > 30 ? keep_lower : kKeepAll;
+    }
+
+    s.lower_q15 = smoothed(s.lower_q15, std::min(frame_q15, mic_q15), keep_lower);
+    const int32_t upper = smoothed(s.upper_q15, mic_q15, keep_upper);
+    s.upper_q15 = s.frame_count >= 20 && s.gate_count <= 10 ? upper : s.lower_q15;
+
+    // Until the microphone's activity is known, it sets both.
+    if (s.frame_count <= 19 && (s.tracker_switch == 0 || s.activity_count >= 11)) {
+        s.lower_q15 = s.upper_q15 = mic_q15;
+    }
+}
+
+}  // namespace
+
+void Zelvo_MMHF_CalcSpecDb(MmhfLevels* levels, const int64_t* powers)
+{
+    constexpr int16_t kFullScaleQ8 = 21545;  // 84.16 dB
+    constexpr int16_t kOffsetQ8 = 6 * 256;
+    MmhfLevels& s = *levels;
+    const int32_t frame_q15 = q15_from_q8(add16(sub16(frame_level_db_q8(powers), kFullScaleQ8), kOffsetQ8));
+    const int32_t mic_q15 = q15_from_q8(s.mic_level_q8);
+    const int32_t lower = std::min(frame_q15, q15_from_q8(add16(s.mic_level_q8, kOffsetQ8)));
+
+    if (s.frame_count == 1) {
+        s.floor_q15 = lower;
+        s.long_term_q15 = frame_q15;
+    }
+    if (s.hold == 0) {
+        s.floor_q15 = smoothed(s.floor_q15, lower, kKeep98);
+        const int32_t keep = frame_q15 >= s.long_term_q15 ? kKeep99 : kKeep90;  // falls faster than it rises
+        s.long_term_q15 = smoothed(s.long_term_q15, frame_q15, keep);
+    }
+    count_quiet(s, mic_q15);
+    track_range(s, frame_q15 - 6 * kDecibelQ15, mic_q15);
+}
