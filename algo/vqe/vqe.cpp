@@ -33,10 +33,10 @@ int32_t instance_sizes(int directions, int32_t& up, uint32_t& down)
 int32_t memory_size(int directions, VqeMemSize* size)
 {
     if (size == nullptr) {
-        return -1;
+        return kVqeNullSize;
     }
     if (misaligned(size, 4)) {
-        return -2;
+        return kVqeMisaligned;
     }
     int32_t up = 0;
     uint32_t down = 0;
@@ -53,41 +53,45 @@ int32_t check_init(const void* handle, const VqeVoiceParams* params, const void*
                    const VqeAlgoContext* context)
 {
     if (handle == nullptr) {
-        return -4;
+        return kVqeNullHandleOrContext;
     }
     if (misaligned(handle, 8)) {
-        return -2;
+        return kVqeMisaligned;
     }
     if (params == nullptr) {
-        return -5;
+        return kVqeInitNullParams;
     }
     if (misaligned(params, 8)) {
-        return -6;
+        return kVqeInitMisalignedParams;
     }
     if (scratch == nullptr) {
-        return -7;
+        return kVqeNullScratch;
     }
     if (scratch_bytes < kVqeScratchBytes) {
-        return -8;
+        return kVqeScratchTooSmall;
     }
-    return context == nullptr ? -4 : 0;
+    return context == nullptr ? kVqeNullHandleOrContext : 0;
 }
 
-// Places the wanted instances behind the header, one after the other.
-void place_instances(VqeVoiceHandle& handle, int directions, int32_t up_size, uint32_t down_size)
+// Places the wanted instances behind the header, one after the other. False when
+// they don't fit.
+bool place_instances(void* block, uint32_t bytes, int directions, int32_t up_size, uint32_t down_size)
 {
     constexpr uint32_t kGap = 16;
-    auto* next = reinterpret_cast<uint8_t*>(&handle + 1);
+    Carver memory = carve(block, bytes);
+    auto* const handle = memory.take<VqeVoiceHandle>(sizeof(VqeVoiceHandle));
+    if (handle == nullptr) {
+        return false;
+    }
     if ((directions & kUplink) != 0) {
-        handle.up = reinterpret_cast<VqeUpInstance*>(next);
-        next += align8(static_cast<uint32_t>(up_size) + kGap);
+        handle->up = memory.take<VqeUpInstance>(static_cast<uint32_t>(up_size) + kGap);
     }
     if ((directions & kDownlink) != 0) {
-        for (VqeDownInstance*& down : handle.down) {
-            down = reinterpret_cast<VqeDownInstance*>(next);
-            next += align8(down_size + kGap);
+        for (VqeDownInstance*& down : handle->down) {
+            down = memory.take<VqeDownInstance>(down_size + kGap);
         }
     }
+    return !memory.exhausted;
 }
 
 int32_t init_downlink(VqeVoiceHandle& handle, const VqeVoiceParams* params, void* scratch, uint32_t scratch_bytes,
@@ -109,7 +113,7 @@ int32_t init_float(int directions, void* memory, uint32_t memory_bytes, const Vq
                    uint32_t scratch_bytes, const VqeBinParams* bin)
 {
     if (bin == nullptr) {
-        return -19;
+        return kVqeNullBinParams;
     }
     int32_t up_size = 0;
     uint32_t down_size = 0;
@@ -117,8 +121,10 @@ int32_t init_float(int directions, void* memory, uint32_t memory_bytes, const Vq
         return error;
     }
     std::memset(memory, 0, memory_bytes);
+    if (!place_instances(memory, memory_bytes, directions, up_size, down_size)) {
+        return kVqeHandleTooSmall;
+    }
     auto& handle = *static_cast<VqeVoiceHandle*>(memory);
-    place_instances(handle, directions, up_size, down_size);
     handle.bin = *bin;
     if ((directions & kUplink) != 0) {
         if (const int32_t error = AudioVqeVoiceUpInit(&handle, params, scratch, scratch_bytes); error != 0) {
@@ -168,25 +174,25 @@ int32_t set_params(int directions, void* memory, const VqeVoiceParams* params, c
                    VqeAlgoContext* context)
 {
     if (context == nullptr) {
-        return -4;
+        return kVqeNullHandleOrContext;
     }
     if (context->fixedPath != 0) {
         return fixed_path_set_params(params, *context);
     }
     if (memory == nullptr) {
-        return -9;
+        return kVqeNullInstance;
     }
     if (misaligned(memory, 8)) {
-        return -2;
+        return kVqeMisaligned;
     }
     if (params == nullptr) {
-        return -10;
+        return kVqeNullParams;
     }
     if (misaligned(params, 8)) {
-        return -11;
+        return kVqeMisalignedParams;
     }
     if (bin == nullptr) {
-        return -19;
+        return kVqeNullBinParams;
     }
     auto& handle = *static_cast<VqeVoiceHandle*>(memory);
     handle.bin = *bin;
@@ -202,21 +208,21 @@ int32_t check_apply(const void* handle, const VqeIoChannels* io, const void* scr
                     const VqeAlgoContext* context)
 {
     if (handle == nullptr) {
-        return -9;
+        return kVqeNullInstance;
     }
     if (misaligned(handle, 8)) {
-        return -2;
+        return kVqeMisaligned;
     }
     if (scratch == nullptr) {
-        return -7;
+        return kVqeNullScratch;
     }
     if (scratch_bytes < kVqeScratchBytes) {
-        return -8;
+        return kVqeScratchTooSmall;
     }
     if (io == nullptr) {
-        return -50;
+        return kVqeNullIo;
     }
-    return context == nullptr ? -4 : 0;
+    return context == nullptr ? kVqeNullHandleOrContext : 0;
 }
 
 int32_t apply_downlink(const VqeVoiceHandle& handle, VqeIoChannels& io, void* scratch, uint32_t scratch_bytes,
@@ -224,10 +230,10 @@ int32_t apply_downlink(const VqeVoiceHandle& handle, VqeIoChannels& io, void* sc
 {
     int16_t* const second = io.slots[kVqeOutputSlot + 1];
     if (handle.stereo == 1 && second == nullptr) {
-        return -100;
+        return kVqeDownApplyNullOutput;
     }
     if (handle.stereo == 1 && misaligned(second, 8)) {
-        return -101;
+        return kVqeDownApplyMisalignedOutput;
     }
     const int32_t error = AudioVqeVoiceApplyOnlyDown(handle.down[0], &io, scratch, scratch_bytes, stats);
     if (error != 0 || handle.stereo != 1) {
@@ -259,7 +265,7 @@ int32_t AudioVqeVoiceGetSize(VqeMemSize* size)
 int32_t AudioVqeVoiceGetVersion(const void** version)
 {
     if (version == nullptr) {
-        return -105;
+        return kVqeNullVersion;
     }
     *version = &g_vqeVersion;
     return 0;
@@ -268,13 +274,13 @@ int32_t AudioVqeVoiceGetVersion(const void** version)
 int32_t AudioVqeVoiceGetSysConfig(const VqeVoiceParams* params, VqeSysConfig* config, VqeAlgoContext* context)
 {
     if (params == nullptr || config == nullptr) {
-        return -10;
+        return kVqeNullParams;
     }
     if (misaligned(params, 8)) {
-        return -11;
+        return kVqeMisalignedParams;
     }
     if (context == nullptr) {
-        return -4;
+        return kVqeNullHandleOrContext;
     }
     if (context->fixedPath != 0) {
         *config = {{2, 1, 1, 1, 1}, 10, context->algoRate, 0, 0x3210};
@@ -293,10 +299,10 @@ int32_t AudioVqeVoiceGetSysConfig(const VqeVoiceParams* params, VqeSysConfig* co
 int32_t AudioVqeVoiceSetSysConfig(VqeVoiceParams* params, uint32_t music_mode)
 {
     if (params == nullptr) {
-        return -10;
+        return kVqeNullParams;
     }
     if (music_mode != kMusicBeforeNr && music_mode != kMusicAfterNr && music_mode != kMusicOff) {
-        return -882;
+        return kVqeUnknownMusicMode;
     }
     std::memcpy(params->bytes + offsetof(ParamBlob, music) + offsetof(MusicDetectionParams, mode), &music_mode,
                 sizeof(music_mode));
@@ -350,7 +356,7 @@ int32_t AudioVqeVoiceUpApply(void* handle, VqeIoChannels* io, int16_t* scratch, 
     }
     VqeUpInstance* const up = static_cast<VqeVoiceHandle*>(handle)->up;
     if (up == nullptr) {
-        return -47;
+        return kVqeUpApplyNullInstance;
     }
     if (up->carMode == 1 && up->rate == 48000) {
         return AudioVqeVoiceApplyOnlyUp48kSHF(up, io, scratch, scratch_bytes, stats, context);
@@ -375,7 +381,7 @@ int32_t AudioVqeVoiceDownApply(void* handle, VqeIoChannels* io, int16_t* scratch
 int32_t AudioVqeVoiceGetStatLog(VqeAlgoContext* context, uint8_t* out, VqeFrameStats* stats, int32_t length)
 {
     if (context == nullptr) {
-        return -4;
+        return kVqeNullHandleOrContext;
     }
     if (context->fixedPath != 0) {
         return fixed_path_stat_log(*context, out, length);
@@ -392,7 +398,7 @@ int32_t AudioVqeVoiceGetStatLog(VqeAlgoContext* context, uint8_t* out, VqeFrameS
 int32_t AudioVqeVoiceGetBsdEchoDet(VqeAlgoContext* context, int32_t* out, VqeFrameStats* stats, int32_t length)
 {
     if (context == nullptr) {
-        return -4;
+        return kVqeNullHandleOrContext;
     }
     if (context->fixedPath != 0) {
         return fixed_path_echo_levels(*context, out, length);

@@ -10,6 +10,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "algo/vqe/codes.h"
 #include "talkwell/export.h"
 
 constexpr size_t kVqeParamBytes = 1024;
@@ -108,8 +109,7 @@ extern "C" {
 
 extern TALKWELL_API const VqeVersion g_vqeVersion;
 
-// All functions answer 0 or a negative code of the float chains; codes of the
-// fixed-point chain are positive.
+// All functions answer 0 or a code of codes.h.
 
 TALKWELL_API int32_t AudioVqeVoiceUpGetUpSize(VqeMemSize* size);
 TALKWELL_API int32_t AudioVqeVoiceDownGetDownSize(VqeMemSize* size);

@@ -2,7 +2,8 @@
 #pragma once
 
 #include <cstdint>
-#include <cstring>
+
+#include "algo/common/carver.h"
 
 constexpr uint32_t kInstanceMagic = 0x49825349;
 constexpr int kSpectrumFloats = 1026;  // of the longest FFT; every spectrum buffer has them
@@ -28,51 +29,35 @@ enum ModuleOffset : int32_t {
     kNeuralResidualEchoOffset = 1500,
 };
 
-// Runs steps until the first one fails:
+constexpr int32_t chain_code(int32_t module_code, ModuleOffset offset)
+{
+    return module_code == 0 ? 0 : module_code - offset;
+}
+
+// Runs the steps of a chain, one for each module, up to the first that fails:
 //     Steps steps;
-//     steps.run(a(), kAgcOffset) && steps.run(b(), kDrcOffset);
+//     steps.run(kAgcOffset, [&] { return a(); });
+//     steps.run_if(on.drc, kDrcOffset, [&] { return b(); });
 //     return steps.error;
 struct Steps {
     int32_t error = 0;
 
-    bool run(int32_t result, ModuleOffset offset)
+    template <typename Step>
+    void run(ModuleOffset offset, Step step)
     {
-        error = result == 0 ? 0 : result - offset;
-        return result == 0;
+        if (error == 0) {
+            error = chain_code(step(), offset);
+        }
+    }
+
+    template <typename Step>
+    void run_if(uint32_t on, ModuleOffset offset, Step step)
+    {
+        if (on != 0) {
+            run(offset, step);
+        }
     }
 };
-
-constexpr uint32_t align8(uint32_t bytes)
-{
-    return (bytes + 7) & ~7u;
-}
-
-// Hands out pieces of a memory area, each at a multiple of 8 bytes.
-struct Carver {
-    uint8_t* next;
-
-    template <typename T>
-    T* zeroed(uint32_t count)
-    {
-        T* piece = take<T>(count * sizeof(T));
-        std::memset(static_cast<void*>(piece), 0, count * sizeof(T));
-        return piece;
-    }
-
-    template <typename T>
-    T* take(uint32_t bytes)
-    {
-        auto* piece = reinterpret_cast<T*>(next);
-        next += align8(bytes);
-        return piece;
-    }
-};
-
-inline Carver scratch_memory(void* scratch)
-{
-    const uintptr_t address = reinterpret_cast<uintptr_t>(scratch);
-    return {static_cast<uint8_t*>(scratch) + (8 - address % 8) % 8};
-}
 
 // Scales a finished frame by `percent`, towards zero; what passes full scale is
 // held there.

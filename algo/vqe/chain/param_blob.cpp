@@ -45,40 +45,40 @@ ParamBlob read_param_blob(const VqeVoiceParams* params)
 int32_t check_uplink_header(const ParamBlob& blob)
 {
     if (blob.micInputs < 1 || blob.micInputs > kMaxMics) {
-        return -22;
+        return kVqeBadMicInputs;
     }
     if (blob.micsUsed < 1 || blob.micsUsed > blob.micInputs) {
-        return -23;
+        return kVqeBadMicsUsed;
     }
     if (blob.refInputs > kMaxRefs) {
-        return -24;
+        return kVqeBadRefInputs;
     }
     if (blob.refsUsed > blob.refInputs) {
-        return -25;
+        return kVqeBadRefsUsed;
     }
     if (blob.aecChannels > blob.micsUsed) {
-        return -26;
+        return kVqeBadAecChannels;
     }
     if (blob.outputs < 1 || blob.outputs > 2 || blob.outputs > blob.micsUsed) {
-        return -27;
+        return kVqeBadOutputs;
     }
     if (!known_rate(blob.uplinkRate)) {
-        return -29;
+        return kVqeBadRate;
     }
     if (!scene_fits(blob.scene, blob.outputs)) {
-        return -28;
+        return kVqeBadScene;
     }
     if ((blob.uplinkEnable & kUpEchoCanceller) != 0) {
         if (blob.refsUsed == 0) {
-            return -44;
+            return kVqeAecWithoutReference;
         }
         if (blob.aecChannels == 0) {
-            return -45;
+            return kVqeAecWithoutChannel;
         }
     }
     constexpr int kWienerNrMics = 12;  // the word that counts the microphones
     if ((blob.uplinkEnable & kUpWienerNr) != 0 && blob.wienerNr.words[kWienerNrMics] > blob.micsUsed) {
-        return -46;
+        return kVqeWienerNrWantsMoreMics;
     }
     if ((blob.uplinkEnable & kUpMusicDetection) != 0) {
         if (const int16_t result = AudioVqeMusicDetectionCheck(&blob.music); result != 0) {
@@ -86,16 +86,16 @@ int32_t check_uplink_header(const ParamBlob& blob)
         }
     }
     if (blob.micMapOn > 1) {
-        return -30;
+        return kVqeBadMicMapSwitch;
     }
     if (blob.refMapOn > 1) {
-        return -31;
+        return kVqeBadRefMapSwitch;
     }
     if (blob.micMapOn == 1 && !map_names_inputs(blob.micMap, blob.micsUsed, blob.micInputs, kMaxMics - 1)) {
-        return -32;
+        return kVqeBadMicMap;
     }
     if (blob.refMapOn == 1 && !map_names_inputs(blob.refMap, blob.refsUsed, blob.refInputs, kMaxRefs - 1)) {
-        return -33;
+        return kVqeBadRefMap;
     }
     return 0;
 }
@@ -103,17 +103,17 @@ int32_t check_uplink_header(const ParamBlob& blob)
 int32_t check_downlink_header(const ParamBlob& blob, int channel)
 {
     if (!known_rate(blob.downlinkRate)) {
-        return -83;
+        return kVqeDownBadRateOrFrame;
     }
     if (blob.downlinkFft != 512 && blob.downlinkFft != 1024) {
-        return -84;
+        return kVqeDownBadFftOrOtherRate;
     }
     // The caller sizes its frames by the other description of the frame.
     if (blob.frameMs != (blob.downlinkFft == 512 ? 10 : 16)) {
-        return -83;
+        return kVqeDownBadRateOrFrame;
     }
     if (blob.uplinkRate != blob.downlinkRate) {
-        return -84;
+        return kVqeDownBadFftOrOtherRate;
     }
     if ((blob.downlinkEnable[channel] & kDownMusicDetection) != 0) {
         if (const int16_t result = AudioVqeMusicDetectionCheck(&blob.downlinkMusic); result != 0) {

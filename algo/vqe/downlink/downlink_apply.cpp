@@ -8,6 +8,10 @@
 
 namespace {
 
+// Between these probabilities the last vote is repeated.
+constexpr float kMusicAbove = 0.7f;
+constexpr float kVoiceBelow = 0.5f;
+
 // What the music detector heard last, whichever instance ran it.
 float g_music_probability = 0.0f;
 
@@ -40,9 +44,9 @@ void vote_for_music(VqeDownInstance& down, VqeFrameStats& stats)
 {
     int8_t* const flags = down.musicFlags;
     std::copy(flags + 1, flags + 9, flags);
-    if (g_music_probability > 0.7f) {
+    if (g_music_probability > kMusicAbove) {
         flags[8] = 1;
-    } else if (g_music_probability < 0.5f) {
+    } else if (g_music_probability < kVoiceBelow) {
         flags[8] = 0;
     }
     down.lastMusic = stats.dlMusic = mostly_music(flags) ? 1 : 0;
@@ -64,29 +68,29 @@ int32_t detect_music(VqeDownInstance& down, const float* spectrum, VqeFrameStats
 int32_t shape_and_emit(VqeDownInstance& down, VqeFreqData& out, VqeIoChannels& io, Carver memory)
 {
     auto* const samples = memory.zeroed<int32_t>(down.frameLength);
-    auto* const work = reinterpret_cast<float*>(memory.next);
-    auto* const int_work = reinterpret_cast<int32_t*>(memory.next);
+    auto* const work = memory.rest<float>();
+    auto* const int_work = memory.rest<int32_t>();
     int16_t* const result = io.slots[kVqeOutputSlot];
     const DownlinkStages& on = down.stages;
+    const auto fft = static_cast<int32_t>(down.fftSize);
+    const auto frame = static_cast<int32_t>(down.frameLength);
 
     Steps steps;
-    if (!steps.run(on.eq == 0 ? 0 : AudioVqeVoiceEqApply(down.eq, &out, work), kEqOffset)) {
+    steps.run_if(on.eq, kEqOffset, [&] { return AudioVqeVoiceEqApply(down.eq, &out, work); });
+    if (steps.error != 0) {
         return steps.error;
     }
     AudioVqeVoiceDownPostProcess(&down, &out, work);
-    const auto fft = static_cast<int32_t>(down.fftSize);
-    if (!steps.run(on.agc == 0 ? 0 : AudioVqeVoiceAgcApply(down.agc, &out, fft, work), kAgcOffset)) {
-        return steps.error;
-    }
-    AudioVqeVoiceCommonVecCopyFloattoInt32(out.entries[kTimeFrames][0], static_cast<int32_t>(down.frameLength),
-                                           samples);
-    if (!steps.run(on.drc == 0 ? 0 : AudioVqeVoiceDrcApply(down.drc, &samples, int_work), kDrcOffset)) {
+    steps.run_if(on.agc, kAgcOffset, [&] { return AudioVqeVoiceAgcApply(down.agc, &out, fft, work); });
+    AudioVqeVoiceCommonVecCopyFloattoInt32(out.entries[kTimeFrames][0], frame, samples);
+    steps.run_if(on.drc, kDrcOffset, [&] { return AudioVqeVoiceDrcApply(down.drc, &samples, int_work); });
+    steps.run_if(on.limiter, kLimiterOffset,
+                 [&] { return AudioVqeVoiceLimiterApply(down.limiter, &samples, &result, int_work); });
+    if (steps.error != 0) {
         return steps.error;
     }
     if (on.limiter == 0) {
-        AudioVqeVoiceCommonVecCopyInt32toInt16(samples, static_cast<int32_t>(down.frameLength), result);
-    } else if (!steps.run(AudioVqeVoiceLimiterApply(down.limiter, &samples, &result, int_work), kLimiterOffset)) {
-        return steps.error;
+        AudioVqeVoiceCommonVecCopyInt32toInt16(samples, frame, result);
     }
     if (down.gainSwitch == 1) {
         apply_output_gain(result, down.frameLength, down.gainPercent);
@@ -104,7 +108,8 @@ int32_t AudioVqeVoiceApplyOnlyDown(VqeDownInstance* down, VqeIoChannels* io, voi
     if (const int32_t error = AudioVqeVoiceDownApplyCheck(down, io, scratch, scratch_bytes); error != 0) {
         return error;
     }
-    Carver memory = scratch_memory(scratch);
+    FencedScratch fenced(scratch, scratch_bytes);
+    Carver& memory = fenced.memory;
     const Handover handover = take_handover(*down, memory);
     auto& in = *memory.zeroed<VqeFreqData>(1);
     auto& out = *memory.zeroed<VqeFreqData>(1);
@@ -117,7 +122,7 @@ int32_t AudioVqeVoiceApplyOnlyDown(VqeDownInstance* down, VqeIoChannels* io, voi
     }
     take_time_frames(*down, out, memory);
 
-    AudioVqeVoiceDownPreProcess(down, io, &in, &out, reinterpret_cast<float*>(memory.next));
+    AudioVqeVoiceDownPreProcess(down, io, &in, &out, memory.rest<float>());
     const auto frame = static_cast<int32_t>(down->frameLength);
     if (down->statsOn != 0) {
         stats->dlInRms = AudioVqeVoiceCommonCalcRMS(frame, io->slots[0]);
@@ -127,12 +132,11 @@ int32_t AudioVqeVoiceApplyOnlyDown(VqeDownInstance* down, VqeIoChannels* io, voi
         std::copy_n(in.entries[0][band], down->spectrumLength, out.entries[kSetA][band]);
     }
     Steps steps;
-    if (down->musicDetection == 1 &&
-        !steps.run(detect_music(*down, out.entries[kSetA][0], *stats, memory), kDownlinkMusicOffset)) {
-        return steps.error;
-    }
-    if (down->stages.wienerNr == 1 &&
-        !steps.run(AudioVoicePmwfApply(down->wienerNr, nullptr, &out, 1, 0, memory.next), kDownlinkWienerNrOffset)) {
+    steps.run_if(down->musicDetection, kDownlinkMusicOffset,
+                 [&] { return detect_music(*down, out.entries[kSetA][0], *stats, memory); });
+    steps.run_if(down->stages.wienerNr, kDownlinkWienerNrOffset,
+                 [&] { return AudioVoicePmwfApply(down->wienerNr, nullptr, &out, 1, 0, memory.rest<void>()); });
+    if (steps.error != 0) {
         return steps.error;
     }
     for (int band = 0; band < bands; ++band) {
@@ -153,7 +157,8 @@ int32_t AudioVqeVoiceApplyOnlyDownStereo(VqeDownInstance* down, VqeIoChannels* i
     if (const int32_t error = AudioVqeVoiceDownApplyCheck(down, io, scratch, scratch_bytes); error != 0) {
         return error;
     }
-    Carver memory = scratch_memory(scratch);
+    FencedScratch fenced(scratch, scratch_bytes);
+    Carver& memory = fenced.memory;
     const Handover handover = take_handover(*down, memory);
     auto& out = *memory.zeroed<VqeFreqData>(1);
     out.bandMode = band_count(*down) == kMaxBands ? 1 : 0;

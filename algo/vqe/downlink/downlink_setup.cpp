@@ -27,16 +27,23 @@ DownlinkSizes module_sizes()
     return sizes;
 }
 
-// The order is fixed, so that an instance always lies the same way in memory.
-void carve_modules(VqeDownInstance& down, const DownlinkSizes& sizes)
+uint32_t instance_bytes(const DownlinkSizes& sizes)
 {
-    Carver memory{reinterpret_cast<uint8_t*>(&down) + align8(sizeof(VqeDownInstance))};
+    return sizes.wienerNr + AudioVqeMusicDetectionSize() + sizes.agc + sizes.drc + sizes.eq + sizes.limiter +
+           kDownlinkRecordBytes;
+}
+
+// The order is fixed, so that an instance always lies the same way in memory.
+bool carve_modules(VqeDownInstance& down, const DownlinkSizes& sizes)
+{
+    Carver memory = carve(&down + 1, instance_bytes(sizes) - sizeof(down));
     down.wienerNr = memory.take<PmwfState>(sizes.wienerNr);
     down.music = memory.take<MusicDetectionState>(AudioVqeMusicDetectionSize());
     down.agc = memory.take<VqeAgcState>(sizes.agc);
     down.drc = memory.take<VqeDrcState>(sizes.drc);
     down.eq = memory.take<VqeEqState>(sizes.eq);
     down.limiter = memory.take<VqeLimiterState>(sizes.limiter);
+    return !memory.exhausted;
 }
 
 int32_t init_modules(VqeDownInstance& down)
@@ -45,14 +52,14 @@ int32_t init_modules(VqeDownInstance& down)
     const auto frame = static_cast<int32_t>(down.frameLength);
     const auto fft = static_cast<int16_t>(down.fftSize);
     Steps steps;
-    steps.run(AudioVoicePmwfInit(down.wienerNr, 1, down.rate, fft), kDownlinkWienerNrOffset) &&
-        steps.run(AudioVqeAgcInit(down.agc, rate, frame, 1), kAgcOffset) &&
-        steps.run(AudioVqeMusicDetectionCreate(&down.music, down.music, AudioVqeMusicDetectionSize()),
-                  kDownlinkMusicOffset) &&
-        steps.run(AudioVqeMusicDetectionInit(down.music), kDownlinkMusicOffset) &&
-        steps.run(AudioVqeDrcInit(down.drc, rate, 1, frame), kDrcOffset) &&
-        steps.run(AudioVqeEqFirInit(down.eq, fft, frame, rate, 1), kEqOffset) &&
-        steps.run(AudioVqeLimiterInit(down.limiter, rate, 1, frame), kLimiterOffset);
+    steps.run(kDownlinkWienerNrOffset, [&] { return AudioVoicePmwfInit(down.wienerNr, 1, down.rate, fft); });
+    steps.run(kAgcOffset, [&] { return AudioVqeAgcInit(down.agc, rate, frame, 1); });
+    steps.run(kDownlinkMusicOffset,
+              [&] { return AudioVqeMusicDetectionCreate(&down.music, down.music, AudioVqeMusicDetectionSize()); });
+    steps.run(kDownlinkMusicOffset, [&] { return AudioVqeMusicDetectionInit(down.music); });
+    steps.run(kDrcOffset, [&] { return AudioVqeDrcInit(down.drc, rate, 1, frame); });
+    steps.run(kEqOffset, [&] { return AudioVqeEqFirInit(down.eq, fft, frame, rate, 1); });
+    steps.run(kLimiterOffset, [&] { return AudioVqeLimiterInit(down.limiter, rate, 1, frame); });
     return steps.error;
 }
 
@@ -65,7 +72,7 @@ bool guards_intact(const VqeDownInstance& down)
 int32_t set_up(VqeDownInstance& down, const ParamBlob& blob, int channel, const VqeBinParams& bin)
 {
     if (!guards_intact(down)) {
-        return -77;
+        return kVqeDownGuardBroken;
     }
     const DownlinkChannelBlob& block = blob.downlink[channel];
     const uint16_t enable = blob.downlinkEnable[channel];
@@ -76,18 +83,17 @@ int32_t set_up(VqeDownInstance& down, const ParamBlob& blob, int channel, const 
     down.gainPercent = block.gainSwitch != 0 ? block.gainPercent : 100;
 
     const DownlinkStages& stages = down.stages;
+    const auto* const music_weights = static_cast<const float*>(bin.musicDetection);
     Steps steps;
-    steps.run(stages.agc == 0 ? 0 : AudioVqeAgcSetParams(down.agc, &block.agc, blob.carMode), kAgcOffset) &&
-        steps.run(stages.drc == 0 ? 0 : AudioVqeDrcSetParams(down.drc, &block.drc), kDrcOffset) &&
-        steps.run(down.musicDetection == 0
-                      ? 0
-                      : AudioVqeMusicDetectionSetParams(down.music, &blob.downlinkMusic,
-                                                        static_cast<const float*>(bin.musicDetection)),
-                  kDownlinkMusicOffset) &&
-        steps.run(stages.wienerNr == 0 ? 0 : AudioVoicePmwfSetParams(down.wienerNr, &blob.downlinkWienerNr),
-                  kDownlinkWienerNrOffset) &&
-        steps.run(stages.eq == 0 ? 0 : AudioVqeEqFirSetParams(down.eq, &block.eq), kEqOffset) &&
-        steps.run(stages.limiter == 0 ? 0 : AudioVqeLimiterSetParams(down.limiter, &block.limiter), kLimiterOffset);
+    steps.run_if(stages.agc, kAgcOffset, [&] { return AudioVqeAgcSetParams(down.agc, &block.agc, blob.carMode); });
+    steps.run_if(stages.drc, kDrcOffset, [&] { return AudioVqeDrcSetParams(down.drc, &block.drc); });
+    steps.run_if(down.musicDetection, kDownlinkMusicOffset,
+                 [&] { return AudioVqeMusicDetectionSetParams(down.music, &blob.downlinkMusic, music_weights); });
+    steps.run_if(stages.wienerNr, kDownlinkWienerNrOffset,
+                 [&] { return AudioVoicePmwfSetParams(down.wienerNr, &blob.downlinkWienerNr); });
+    steps.run_if(stages.eq, kEqOffset, [&] { return AudioVqeEqFirSetParams(down.eq, &block.eq); });
+    steps.run_if(stages.limiter, kLimiterOffset,
+                 [&] { return AudioVqeLimiterSetParams(down.limiter, &block.limiter); });
     return steps.error;
 }
 
@@ -98,11 +104,10 @@ extern "C" {
 int32_t AudioVqeVoiceDownGetSize(uint32_t* size)
 {
     if (size == nullptr) {
-        return -63;
+        return kVqeDownNullSize;
     }
     const DownlinkSizes sizes = module_sizes();
-    *size = sizes.wienerNr + AudioVqeMusicDetectionSize() + sizes.agc + sizes.drc + sizes.eq + sizes.limiter +
-            kDownlinkRecordBytes;
+    *size = instance_bytes(sizes);
     return sizes.error;
 }
 
@@ -110,19 +115,19 @@ int32_t AudioVqeVoiceDownInit(void* handle, const VqeVoiceParams* params, void* 
                               int32_t channel)
 {
     if (handle == nullptr) {
-        return -65;
+        return kVqeDownNullHandle;
     }
     if (params == nullptr) {
-        return -69;
+        return kVqeDownInitNullParams;
     }
     if (misaligned(params, 8)) {
-        return -70;
+        return kVqeDownInitMisalignedParams;
     }
     if (scratch == nullptr) {
-        return -71;
+        return kVqeDownNullScratch;
     }
     if (scratch_bytes < kVqeScratchBytes) {
-        return -72;
+        return kVqeDownScratchTooSmall;
     }
     const ParamBlob blob = read_param_blob(params);
     if (const int32_t error = check_downlink_header(blob, channel); error != 0) {
@@ -145,7 +150,9 @@ int32_t AudioVqeVoiceDownInit(void* handle, const VqeVoiceParams* params, void* 
     if (sizes.error != 0) {
         return sizes.error;
     }
-    carve_modules(down, sizes);
+    if (!carve_modules(down, sizes)) {
+        return kVqeHandleTooSmall;
+    }
     AudioVqeVoiceFloatFftInitFloat32(down.fftSize, &down.fft, down.fftTables);
     if (const int32_t error = init_modules(down); error != 0) {
         return error;
@@ -160,16 +167,16 @@ int32_t AudioVqeVoiceDownSetParam(VqeDownInstance* down, const VqeVoiceParams* p
                                   const VqeBinParams* bin)
 {
     if (down == nullptr) {
-        return -73;
+        return kVqeDownNullInstance;
     }
     if (params == nullptr) {
-        return -74;
+        return kVqeDownNullParams;
     }
     if (misaligned(params, 8)) {
-        return -75;
+        return kVqeDownMisalignedParams;
     }
     if (down->magic != kInstanceMagic) {
-        return -76;
+        return kVqeDownNotInitialised;
     }
     if (const int32_t error = check_downlink_header(read_param_blob(params), channel); error != 0) {
         return error;
@@ -187,38 +194,38 @@ int32_t AudioVqeVoiceDownApplyCheck(const VqeDownInstance* down, const VqeIoChan
                                     uint32_t scratch_bytes)
 {
     if (down == nullptr) {
-        return -90;
+        return kVqeDownApplyNullInstance;
     }
     if (io == nullptr) {
-        return -94;
+        return kVqeDownApplyNullIo;
     }
     if (misaligned(io, 4)) {
-        return -95;
+        return kVqeDownApplyMisalignedIo;
     }
     if (down->magic != kInstanceMagic) {
-        return -92;
+        return kVqeDownApplyNotInitialised;
     }
     if (!guards_intact(*down)) {
-        return -93;
+        return kVqeDownApplyGuardBroken;
     }
     const int16_t* const in = io->slots[0];
     const int16_t* const out = io->slots[kVqeOutputSlot];
     if (in == nullptr) {
-        return -98;
+        return kVqeDownApplyNullInput;
     }
     if (misaligned(in, 8)) {
-        return -99;
+        return kVqeDownApplyMisalignedInput;
     }
     if (out == nullptr) {
-        return -100;
+        return kVqeDownApplyNullOutput;
     }
     if (misaligned(out, 8)) {
-        return -101;
+        return kVqeDownApplyMisalignedOutput;
     }
     if (scratch_bytes < kVqeScratchBytes) {
-        return -102;
+        return kVqeDownApplyScratchTooSmall;
     }
-    return scratch == nullptr ? -103 : 0;
+    return scratch == nullptr ? kVqeDownApplyNullScratch : 0;
 }
 
 }  // extern "C"

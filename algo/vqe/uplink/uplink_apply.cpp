@@ -29,9 +29,7 @@ int32_t cancel_echo(UplinkFrame& frame)
         return 0;
     }
     aec_set_zero_crossing_rate(up.aec, zero_crossing_rate(up));
-    Steps steps;
-    steps.run(AudioVqeAecApply(up.aec, frame.mics, frame.refs, frame.out, frame.work), kEchoCancellerOffset);
-    return steps.error;
+    return chain_code(AudioVqeAecApply(up.aec, frame.mics, frame.refs, frame.out, frame.work), kEchoCancellerOffset);
 }
 
 int32_t reduce_noise(UplinkFrame& frame)
@@ -75,7 +73,8 @@ int32_t AudioVqeVoiceApplyOnlyUp(VqeUpInstance* up, VqeIoChannels* io, void* scr
     if (const int32_t error = AudioVqeVoiceApplyCheck(up, io, scratch, scratch_bytes); error != 0) {
         return error;
     }
-    UplinkFrame frame = plan_frame(*up, *io, *stats, scratch);
+    FencedScratch fenced(scratch, scratch_bytes);
+    UplinkFrame frame = plan_frame(*up, *io, *stats, fenced.memory);
     measure_inputs(frame);
     if (const int32_t error = apply_dpga(frame); error != 0) {
         return error;

@@ -32,7 +32,7 @@ ReferencePair prepare_references(const UplinkFrame& frame, Carver& memory)
         const uint32_t first = map_nibble(up.refMap, 0);
         const uint32_t second = map_nibble(up.refMap, 1);
         if (first < up.refInputs) {
-            AudioAecNNRefApply(inputs[first], pair.frames[0], up.neuralReference, memory.next);
+            AudioAecNNRefApply(inputs[first], pair.frames[0], up.neuralReference, memory.rest<void>());
         }
         if (second < up.refInputs) {
             std::copy_n(inputs[second], kNeuralFrame, pair.frames[1]);
@@ -52,7 +52,7 @@ ReferencePair prepare_references(const UplinkFrame& frame, Carver& memory)
 int32_t cancel_car_echo(UplinkFrame& frame, Ratios& ratios)
 {
     VqeUpInstance& up = frame.up;
-    Carver memory{reinterpret_cast<uint8_t*>(frame.work)};
+    Carver& memory = frame.memory;
     const ReferencePair refs = prepare_references(frame, memory);
     int32_t status = 0;
     if (has_car_channels(up)) {
@@ -60,8 +60,9 @@ int32_t cancel_car_echo(UplinkFrame& frame, Ratios& ratios)
         int16_t* const mics[] = {frame.io.slots[up.refInputs + map_nibble(up.micMap, 0)],
                                  frame.io.slots[up.refInputs + map_nibble(up.micMap, 1)]};
         const bool wide = up.rate == 48000;
-        status = (wide ? TKV_AEC_Process_16ms_48k : TKV_AEC_Process_16ms)(
-            up.carAec, up.carCommon, mics[0], mics[1], refs.frames[0], refs.frames[1], memory.next, out, kCarChannels);
+        status = (wide ? TKV_AEC_Process_16ms_48k : TKV_AEC_Process_16ms)(up.carAec, up.carCommon, mics[0], mics[1],
+                                                                          refs.frames[0], refs.frames[1],
+                                                                          memory.rest<void>(), out, kCarChannels);
         const int first_extra = wide ? up.micsUsed : 0;
         for (int i = 0; i < 2; ++i) {
             std::copy_n(out + i * up.frameLength, up.frameLength, mics[i]);
@@ -69,7 +70,7 @@ int32_t cancel_car_echo(UplinkFrame& frame, Ratios& ratios)
             ratios[i] = wide ? car_high_band_ratio(up.carCommon, i) : 0.0f;
         }
     }
-    frame.work = reinterpret_cast<float*>(memory.next);
+    frame.work = memory.rest<float>();
     return status;
 }
 
@@ -154,7 +155,8 @@ int32_t apply(VqeUpInstance* up, VqeIoChannels* io, void* scratch, uint32_t scra
     if (const int32_t error = AudioVqeVoiceApplyCheck(up, io, scratch, scratch_bytes); error != 0) {
         return error;
     }
-    UplinkFrame frame = plan_frame(*up, *io, *stats, scratch);
+    FencedScratch fenced(scratch, scratch_bytes);
+    UplinkFrame frame = plan_frame(*up, *io, *stats, fenced.memory);
     measure_inputs(frame);
     Ratios ratios = {};
     int32_t pending = cancel_car_echo(frame, ratios);
@@ -182,9 +184,10 @@ int32_t apply(VqeUpInstance* up, VqeIoChannels* io, void* scratch, uint32_t scra
     copy_spectra(frame, *frame.mics, 0, kSetB);
     copy_spectra(frame, *frame.mics, 0, kSetA);
     Steps steps;
-    if (up->stages.neuralResidualEcho == 1 &&
-        !steps.run(AudioVqeVoiceAiResApply(up->neuralResidualEcho, up->carAec, frame.refs, frame.out, frame.work),
-                   kNeuralResidualEchoOffset)) {
+    steps.run_if(up->stages.neuralResidualEcho, kNeuralResidualEchoOffset, [&] {
+        return AudioVqeVoiceAiResApply(up->neuralResidualEcho, up->carAec, frame.refs, frame.out, frame.work);
+    });
+    if (steps.error != 0) {
         return steps.error;
     }
     if (frame.musicMode == kMusicBeforeNr) {

@@ -44,9 +44,9 @@ int comfort_noise_states(const VqeUpInstance& up)
 }
 
 // The order is fixed, so that an instance always lies the same way in memory.
-void carve_modules(VqeUpInstance& up, const UplinkSizes& sizes)
+bool carve_modules(VqeUpInstance& up, int32_t instance_bytes, const UplinkSizes& sizes)
 {
-    Carver memory{reinterpret_cast<uint8_t*>(&up) + align8(sizeof(VqeUpInstance))};
+    Carver memory = carve(&up + 1, static_cast<uint32_t>(instance_bytes) - sizeof(up));
     up.carAec = memory.take<SreCarAecState>(ZelvoSreCarAECGetSize());
     up.carCommon = memory.take<SreCarAecCommon>(ZelvoSreCarAECCommonGetSize());
     up.neuralReference = memory.take<AudioAecNNRefState>(AudioAecNNRefGetSize());
@@ -68,6 +68,7 @@ void carve_modules(VqeUpInstance& up, const UplinkSizes& sizes)
     up.dpga = memory.take<VqeDpgaState>(sizes.dpga);
     up.neuralResidualEcho = memory.take<AudioVqeAiResState>(sizes.neuralResidualEcho);
     up.neuralNr = memory.take<AiNrV2State>(sizes.neuralNr);
+    return !memory.exhausted;
 }
 
 int32_t init_comfort_noise(VqeUpInstance& up)
@@ -84,38 +85,37 @@ int32_t init_modules(VqeUpInstance& up, const ParamBlob& blob)
     const auto rate = static_cast<int32_t>(up.rate);
     const auto frame = static_cast<int32_t>(up.frameLength);
     const auto fft = static_cast<int16_t>(up.fftSize);
+    const auto band_frame = static_cast<int16_t>(hop(up));
     const uint32_t mic_map = blob.micManagementMap != 0 ? blob.micManagementMap : kStraightMap;
 
     AudioAecNNRefInit(up.neuralReference);
-    Steps steps;
-    steps.run(ZelvoSreCarAECInit(up.carAec), kEchoCancellerOffset) &&
-        steps.run(AudioSrecarCommonInit(up.carCommon, rate), kEchoCancellerOffset) &&
-        steps.run(
-            AudioVqeAecInit(up.aec, up.refsUsed, up.micsUsed, up.outputs, fft, static_cast<int16_t>(blob.frameMs * 16)),
-            kEchoCancellerOffset) &&
-        steps.run(AudioVqeMcInit(up.micManagement, rate, up.micInputs, up.refInputs, fft, mic_map),
-                  kMicManagementOffset) &&
-        steps.run(AudioVqeWpeDrbInit(up.dereverb, up.micsUsed, fft, rate), kDereverbOffset) &&
-        steps.run(AudioVqeMusicDetectionCreate(&up.music, up.music, AudioVqeMusicDetectionSize()), kMusicOffset) &&
-        steps.run(AudioVqeMusicDetectionInit(up.music), kMusicOffset) &&
-        steps.run(AudioVoicePmwfInit(up.wienerNr, 2, up.rate, fft), kWienerNrOffset) &&
-        steps.run(AudioVoiceMmhfInit(up.multimicNr, 2, rate, fft, static_cast<uint16_t>(up.windowLength)),
-                  kMultimicNrOffset) &&
-        steps.run(AudioBeamformInit(up.beamformer, fft), kBeamformerOffset) &&
-        steps.run(init_comfort_noise(up), kComfortNoiseOffset) &&
-        steps.run(AudioVqeAgcInit(up.agc, rate, frame, up.outputs), kAgcOffset) &&
-        steps.run(AudioVqeDrcInit(up.drc, rate, up.outputs, frame), kDrcOffset) &&
-        steps.run(AudioVqeEqFirInit(up.eq, fft, frame, rate, up.outputs), kEqOffset) &&
-        steps.run(AudioVqeLimiterInit(up.limiter, rate, up.outputs, frame), kLimiterOffset);
-    if (steps.error != 0) {
-        return steps.error;
-    }
     for (VqeThreeBandState& bands : up.bands) {
         AudioVqeVoiceThreeBandInit(&bands);
     }
-    steps.run(AudioDpgaInit(up.dpga, rate, frame), kDpgaOffset) &&
-        steps.run(AudioVqeVoiceAiResInit(up.neuralResidualEcho, up.outputs, fft, rate), kNeuralResidualEchoOffset) &&
-        steps.run(AudioVqeVoiceAiNrV2Init(up.neuralNr), kNeuralNrOffset);
+    Steps steps;
+    steps.run(kEchoCancellerOffset, [&] { return ZelvoSreCarAECInit(up.carAec); });
+    steps.run(kEchoCancellerOffset, [&] { return AudioSrecarCommonInit(up.carCommon, rate); });
+    steps.run(kEchoCancellerOffset,
+              [&] { return AudioVqeAecInit(up.aec, up.refsUsed, up.micsUsed, up.outputs, fft, band_frame); });
+    steps.run(kMicManagementOffset,
+              [&] { return AudioVqeMcInit(up.micManagement, rate, up.micInputs, up.refInputs, fft, mic_map); });
+    steps.run(kDereverbOffset, [&] { return AudioVqeWpeDrbInit(up.dereverb, up.micsUsed, fft, rate); });
+    steps.run(kMusicOffset,
+              [&] { return AudioVqeMusicDetectionCreate(&up.music, up.music, AudioVqeMusicDetectionSize()); });
+    steps.run(kMusicOffset, [&] { return AudioVqeMusicDetectionInit(up.music); });
+    steps.run(kWienerNrOffset, [&] { return AudioVoicePmwfInit(up.wienerNr, 2, up.rate, fft); });
+    steps.run(kMultimicNrOffset,
+              [&] { return AudioVoiceMmhfInit(up.multimicNr, 2, rate, fft, static_cast<uint16_t>(up.windowLength)); });
+    steps.run(kBeamformerOffset, [&] { return AudioBeamformInit(up.beamformer, fft); });
+    steps.run(kComfortNoiseOffset, [&] { return init_comfort_noise(up); });
+    steps.run(kAgcOffset, [&] { return AudioVqeAgcInit(up.agc, rate, frame, up.outputs); });
+    steps.run(kDrcOffset, [&] { return AudioVqeDrcInit(up.drc, rate, up.outputs, frame); });
+    steps.run(kEqOffset, [&] { return AudioVqeEqFirInit(up.eq, fft, frame, rate, up.outputs); });
+    steps.run(kLimiterOffset, [&] { return AudioVqeLimiterInit(up.limiter, rate, up.outputs, frame); });
+    steps.run(kDpgaOffset, [&] { return AudioDpgaInit(up.dpga, rate, frame); });
+    steps.run(kNeuralResidualEchoOffset,
+              [&] { return AudioVqeVoiceAiResInit(up.neuralResidualEcho, up.outputs, fft, rate); });
+    steps.run(kNeuralNrOffset, [&] { return AudioVqeVoiceAiNrV2Init(up.neuralNr); });
     return steps.error;
 }
 
@@ -124,7 +124,7 @@ int32_t init_modules(VqeUpInstance& up, const ParamBlob& blob)
 int32_t check_frame(const ParamBlob& blob)
 {
     const bool fits = (blob.frameMs == 10 && blob.uplinkFft == 512) || (blob.frameMs == 16 && blob.uplinkFft == 1024);
-    return fits ? 0 : -34;
+    return fits ? 0 : kVqeFrameAndFftDiffer;
 }
 
 // The car's echo canceller takes 16 ms frames of two microphones, and its two
@@ -138,7 +138,7 @@ int32_t check_car_mode(const ParamBlob& blob, bool long_frames, int mic_inputs)
     const auto inputs = static_cast<uint32_t>(mic_inputs);
     const bool fits =
         long_frames && inputs >= 2 && inputs <= 4 && map_nibble(map, 0) < inputs && map_nibble(map, 1) < inputs;
-    return fits ? 0 : -35;
+    return fits ? 0 : kVqeLayoutUnfitForCar;
 }
 
 // A new blob can't use more channels than Init prepared, whatever it says about
@@ -146,16 +146,16 @@ int32_t check_car_mode(const ParamBlob& blob, bool long_frames, int mic_inputs)
 int32_t check_against_instance(const VqeUpInstance& up, ParamBlob blob)
 {
     if (blob.micsUsed > up.micsPrepared || blob.micsUsed > up.micInputs) {
-        return -23;
+        return kVqeBadMicsUsed;
     }
     if (blob.refsUsed > up.refsPrepared || blob.refsUsed > up.refInputs) {
-        return -25;
+        return kVqeBadRefsUsed;
     }
     if (blob.aecChannels > up.micsPrepared) {
-        return -26;
+        return kVqeBadAecChannels;
     }
     if (up.outputs > blob.micsUsed) {
-        return -27;
+        return kVqeBadOutputs;
     }
     blob.micInputs = up.micInputs;
     blob.refInputs = up.refInputs;
@@ -171,7 +171,7 @@ bool guards_intact(const VqeUpInstance& up)
            up.guard5 == kGuardWord;
 }
 
-// Answers -58 when both noise reducers are wanted; some stages have changed then.
+// Refuses two noise reducers; some stages have changed by then.
 int32_t decode_stages(UplinkStages& stages, uint16_t enable)
 {
     const auto on = [enable](uint16_t bit) -> uint32_t { return (enable & bit) != 0 ? 1 : 0; };
@@ -184,7 +184,7 @@ int32_t decode_stages(UplinkStages& stages, uint16_t enable)
     stages.dpga = on(kUpDpga);
     stages.neuralNr = on(kUpNeuralNr);
     if (stages.multimicNr == 1 && stages.wienerNr == 1) {
-        return -58;
+        return kVqeTwoNoiseReducers;
     }
     // Comfort noise fills what echo canceller and noise reduction left.
     stages.comfortNoise = on(kUpComfortNoise) & stages.echoCanceller & (stages.wienerNr | stages.multimicNr);
@@ -224,10 +224,47 @@ int32_t set_echo_canceller(VqeUpInstance& up, const ParamBlob& blob)
     return error;
 }
 
+int32_t set_modules(VqeUpInstance& up, const ParamBlob& blob, const VqeBinParams& bin)
+{
+    const UplinkStages& on = up.stages;
+    const auto fft = static_cast<int32_t>(up.fftSize);
+    const auto rate = static_cast<int32_t>(up.rate);
+    const auto* const music_weights = static_cast<const float*>(bin.musicDetection);
+    const auto* const steering = static_cast<const float*>(bin.steering);
+    const auto* const noise_weights = static_cast<const float*>(bin.noiseReduction);
+    const auto* const echo_weights = static_cast<const float*>(bin.residualEcho);
+
+    Steps steps;
+    steps.run(kEchoCancellerOffset, [&] { return CarAecNLPSetParams(up.carAec, &blob.carNlp, blob.carNlpSelector); });
+    steps.run_if(on.echoCanceller, kEchoCancellerOffset, [&] { return set_echo_canceller(up, blob); });
+    steps.run_if(on.dereverb, kDereverbOffset,
+                 [&] { return AudioVqeWpeDrbSetParams(up.dereverb, &blob.dereverb, up.micsUsed); });
+    steps.run_if(on.comfortNoise, kComfortNoiseOffset, [&] { return set_comfort_noise(up, blob); });
+    steps.run_if(on.agc, kAgcOffset, [&] { return AudioVqeAgcSetParams(up.agc, &blob.agc, blob.carMode); });
+    steps.run_if(on.drc, kDrcOffset, [&] { return AudioVqeDrcSetParams(up.drc, &blob.drc); });
+    steps.run_if(on.musicDetection, kMusicOffset,
+                 [&] { return AudioVqeMusicDetectionSetParams(up.music, &blob.music, music_weights); });
+    steps.run_if(on.beamformer, kBeamformerOffset,
+                 [&] { return AudioBeamformSetParams(up.beamformer, &blob.beamformer, steering); });
+    steps.run_if(on.wienerNr, kWienerNrOffset, [&] { return AudioVoicePmwfSetParams(up.wienerNr, &blob.wienerNr); });
+    steps.run_if(on.multimicNr, kMultimicNrOffset,
+                 [&] { return AudioVoiceMmhfSetParams(up.multimicNr, &blob.multimicNr, on.neuralNr); });
+    steps.run_if(on.eq, kEqOffset, [&] { return set_eq(up, blob); });
+    steps.run_if(on.limiter, kLimiterOffset, [&] { return AudioVqeLimiterSetParams(up.limiter, &blob.limiter); });
+    steps.run_if(on.dpga, kDpgaOffset, [&] { return AudioDpgaSetParams(up.dpga, &blob.dpga); });
+    steps.run_if(on.neuralNr, kNeuralNrOffset, [&] { return AudioVqeVoiceAiNrV2SetParam(up.neuralNr, noise_weights); });
+    steps.run_if(on.neuralResidualEcho, kNeuralResidualEchoOffset, [&] {
+        return AudioVqeVoiceAiResSetParams(up.neuralResidualEcho, &AUDIO_VQE_AIRES_CFG_TAB, echo_weights, fft, rate);
+    });
+    steps.run_if(on.micManagement, kMicManagementOffset,
+                 [&] { return AudioVqeMcSetParams(up.micManagement, &blob.micManagement, blob.scene); });
+    return steps.error;
+}
+
 int32_t set_up(VqeUpInstance& up, const ParamBlob& blob, const VqeBinParams& bin)
 {
     if (!guards_intact(up)) {
-        return -13;
+        return kVqeGuardBroken;
     }
     if (const int32_t error = decode_stages(up.stages, blob.uplinkEnable); error != 0) {
         return error;
@@ -242,44 +279,7 @@ int32_t set_up(VqeUpInstance& up, const ParamBlob& blob, const VqeBinParams& bin
     up.micsUsed = blob.micsUsed;
     up.refsUsed = blob.refsUsed;
     up.carMode = blob.carMode;
-
-    const UplinkStages& on = up.stages;
-    const auto fft = static_cast<int32_t>(up.fftSize);
-    const auto rate = static_cast<int32_t>(up.rate);
-    Steps steps;
-    steps.run(CarAecNLPSetParams(up.carAec, &blob.carNlp, blob.carNlpSelector), kEchoCancellerOffset) &&
-        steps.run(on.echoCanceller == 0 ? 0 : set_echo_canceller(up, blob), kEchoCancellerOffset) &&
-        steps.run(on.dereverb == 0 ? 0 : AudioVqeWpeDrbSetParams(up.dereverb, &blob.dereverb, up.micsUsed),
-                  kDereverbOffset) &&
-        steps.run(on.comfortNoise == 0 ? 0 : set_comfort_noise(up, blob), kComfortNoiseOffset) &&
-        steps.run(on.agc == 0 ? 0 : AudioVqeAgcSetParams(up.agc, &blob.agc, blob.carMode), kAgcOffset) &&
-        steps.run(on.drc == 0 ? 0 : AudioVqeDrcSetParams(up.drc, &blob.drc), kDrcOffset) &&
-        steps.run(on.musicDetection == 0 ? 0
-                                         : AudioVqeMusicDetectionSetParams(
-                                               up.music, &blob.music, static_cast<const float*>(bin.musicDetection)),
-                  kMusicOffset) &&
-        steps.run(on.beamformer == 0 ? 0
-                                     : AudioBeamformSetParams(up.beamformer, &blob.beamformer,
-                                                              static_cast<const float*>(bin.steering)),
-                  kBeamformerOffset) &&
-        steps.run(on.wienerNr == 0 ? 0 : AudioVoicePmwfSetParams(up.wienerNr, &blob.wienerNr), kWienerNrOffset) &&
-        steps.run(on.multimicNr == 0 ? 0 : AudioVoiceMmhfSetParams(up.multimicNr, &blob.multimicNr, on.neuralNr),
-                  kMultimicNrOffset) &&
-        steps.run(on.eq == 0 ? 0 : set_eq(up, blob), kEqOffset) &&
-        steps.run(on.limiter == 0 ? 0 : AudioVqeLimiterSetParams(up.limiter, &blob.limiter), kLimiterOffset) &&
-        steps.run(on.dpga == 0 ? 0 : AudioDpgaSetParams(up.dpga, &blob.dpga), kDpgaOffset) &&
-        steps.run(on.neuralNr == 0
-                      ? 0
-                      : AudioVqeVoiceAiNrV2SetParam(up.neuralNr, static_cast<const float*>(bin.noiseReduction)),
-                  kNeuralNrOffset) &&
-        steps.run(on.neuralResidualEcho == 0
-                      ? 0
-                      : AudioVqeVoiceAiResSetParams(up.neuralResidualEcho, &AUDIO_VQE_AIRES_CFG_TAB,
-                                                    static_cast<const float*>(bin.residualEcho), fft, rate),
-                  kNeuralResidualEchoOffset) &&
-        steps.run(on.micManagement == 0 ? 0 : AudioVqeMcSetParams(up.micManagement, &blob.micManagement, blob.scene),
-                  kMicManagementOffset);
-    return steps.error;
+    return set_modules(up, blob, bin);
 }
 
 }  // namespace
@@ -299,7 +299,7 @@ extern "C" {
 int32_t AudioVqeVoiceUpGetSize(int32_t* size)
 {
     if (size == nullptr) {
-        return -1;
+        return kVqeNullSize;
     }
     const UplinkSizes sizes = module_sizes(2, 2);
     *size = static_cast<int32_t>(ZelvoSreCarAECCommonGetSize() + ZelvoSreCarAECGetSize() + AudioAecNNRefGetSize() +
@@ -313,19 +313,19 @@ int32_t AudioVqeVoiceUpGetSize(int32_t* size)
 int32_t AudioVqeVoiceUpInit(void* handle, const VqeVoiceParams* params, void* scratch, uint32_t scratch_bytes)
 {
     if (handle == nullptr) {
-        return -4;
+        return kVqeNullHandleOrContext;
     }
     if (params == nullptr) {
-        return -5;
+        return kVqeInitNullParams;
     }
     if (misaligned(params, 8)) {
-        return -6;
+        return kVqeInitMisalignedParams;
     }
     if (scratch == nullptr) {
-        return -7;
+        return kVqeNullScratch;
     }
     if (scratch_bytes < kVqeScratchBytes) {
-        return -8;
+        return kVqeScratchTooSmall;
     }
     const ParamBlob blob = read_param_blob(params);
     for (const int32_t error : {AudioVqeVoiceUpCheckParams(params), check_frame(blob),
@@ -359,7 +359,9 @@ int32_t AudioVqeVoiceUpInit(void* handle, const VqeVoiceParams* params, void* sc
     if (sizes.error != 0) {
         return sizes.error;
     }
-    carve_modules(up, sizes);
+    if (!carve_modules(up, size, sizes)) {
+        return kVqeHandleTooSmall;
+    }
     AudioVqeVoiceFloatFftInitFloat32(up.fftSize, &up.fft, up.fftTables);
     if (const int32_t error = init_modules(up, blob); error != 0) {
         return error;
@@ -372,16 +374,16 @@ int32_t AudioVqeVoiceUpInit(void* handle, const VqeVoiceParams* params, void* sc
 int32_t AudioVqeVoiceUpSetParam(VqeUpInstance* up, const VqeVoiceParams* params, const VqeBinParams* bin)
 {
     if (up == nullptr) {
-        return -9;
+        return kVqeNullInstance;
     }
     if (params == nullptr) {
-        return -10;
+        return kVqeNullParams;
     }
     if (misaligned(params, 8)) {
-        return -11;
+        return kVqeMisalignedParams;
     }
     if (up->magic != kInstanceMagic) {
-        return -12;
+        return kVqeNotInitialised;
     }
     if (const int32_t error = AudioVqeVoiceUpCheckParams(params); error != 0) {
         return error;
@@ -396,40 +398,40 @@ int32_t AudioVqeVoiceApplyCheck(const VqeUpInstance* up, const VqeIoChannels* io
                                 uint32_t scratch_bytes)
 {
     if (up == nullptr) {
-        return -47;
+        return kVqeUpApplyNullInstance;
     }
     if (io == nullptr) {
-        return -50;
+        return kVqeNullIo;
     }
     if (misaligned(io, 4)) {
-        return -51;
+        return kVqeUpApplyMisalignedIo;
     }
     if (up->magic != kInstanceMagic) {
-        return -48;
+        return kVqeUpApplyNotInitialised;
     }
     if (!guards_intact(*up)) {
-        return -49;
+        return kVqeUpApplyGuardBroken;
     }
     for (int slot = 0; slot < up->micInputs + up->refInputs; ++slot) {
         if (io->slots[slot] == nullptr) {
-            return -52;
+            return kVqeUpApplyNullInput;
         }
         if (misaligned(io->slots[slot], 8)) {
-            return -53;
+            return kVqeUpApplyMisalignedInput;
         }
     }
     for (int output = 0; output < up->outputs; ++output) {
         if (io->slots[kVqeOutputSlot + output] == nullptr) {
-            return -54;
+            return kVqeUpApplyNullOutput;
         }
         if (misaligned(io->slots[kVqeOutputSlot + output], 8)) {
-            return -55;
+            return kVqeUpApplyMisalignedOutput;
         }
     }
     if (scratch_bytes < kVqeScratchBytes) {
-        return -56;
+        return kVqeUpApplyScratchTooSmall;
     }
-    return scratch == nullptr ? -57 : 0;
+    return scratch == nullptr ? kVqeUpApplyNullScratch : 0;
 }
 
 }  // extern "C"

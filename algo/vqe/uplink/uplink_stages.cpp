@@ -1,9 +1,9 @@
 #include "algo/vqe/uplink/uplink_stages.h"
-#include "algo/common/float/float.h"
 
 #include <algorithm>
 
 #include "algo/common/fixed/fixmath.h"
+#include "algo/common/float/float.h"
 #include "algo/vqe/chain/music_vote.h"
 
 namespace {
@@ -21,12 +21,12 @@ void take_spectra(Carver& memory, float* (&bands)[kMaxBands], int count)
 
 }  // namespace
 
-UplinkFrame plan_frame(VqeUpInstance& up, VqeIoChannels& io, VqeFrameStats& stats, void* scratch)
+UplinkFrame plan_frame(VqeUpInstance& up, VqeIoChannels& io, VqeFrameStats& stats, Carver& memory)
 {
-    Carver memory = scratch_memory(scratch);
     UplinkFrame frame = {.up = up,
                          .io = io,
                          .stats = stats,
+                         .memory = memory,
                          .mics = memory.zeroed<VqeFreqData>(1),
                          .refs = memory.zeroed<VqeFreqData>(1),
                          .out = memory.zeroed<VqeFreqData>(1),
@@ -76,7 +76,7 @@ UplinkFrame plan_frame(VqeUpInstance& up, VqeIoChannels& io, VqeFrameStats& stat
         take_spectra(memory, frame.refs->entries[kReferenceSpectra + ref], bands);
     }
     frame.musicInput = memory.zeroed<float>(kSpectrumFloats);
-    frame.work = memory.take<float>(0);
+    frame.work = memory.rest<float>();
     return frame;
 }
 
@@ -102,11 +102,9 @@ int32_t apply_dpga(UplinkFrame& frame)
         return 0;
     }
     const bool all = up.stages.micManagement == 1;
-    Steps steps;
-    steps.run(AudioDpgaApply(up.dpga, frame.io.slots, all ? up.micInputs : up.micsUsed, up.refInputs,
-                             all ? kStraightMap : up.micMap),
-              kDpgaOffset);
-    return steps.error;
+    return chain_code(AudioDpgaApply(up.dpga, frame.io.slots, all ? up.micInputs : up.micsUsed, up.refInputs,
+                                     all ? kStraightMap : up.micMap),
+                      kDpgaOffset);
 }
 
 void transform_inputs(UplinkFrame& frame)
@@ -134,12 +132,12 @@ int32_t watch_microphones(UplinkFrame& frame)
     for (int mic = 0; mic < up.micInputs; ++mic) {
         std::copy_n(up.store->slots[mic], up.frameLength, frame.micFrames[mic]);
     }
-    Steps steps;
-    if (steps.run(AudioVqeMcApply(up.micManagement, frame.mics, frame.refs, frame.micFrames, &frame.stats, frame.work),
-                  kMicManagementOffset)) {
+    const int32_t code =
+        AudioVqeMcApply(up.micManagement, frame.mics, frame.refs, frame.micFrames, &frame.stats, frame.work);
+    if (code == 0) {
         AudioVqeVoiceCopySpectrumByMap(&up, frame.mics, frame.work);
     }
-    return steps.error;
+    return chain_code(code, kMicManagementOffset);
 }
 
 void choose_music_mode(UplinkFrame& frame)
@@ -173,11 +171,9 @@ int32_t dereverberate(UplinkFrame& frame)
     if (up.stages.dereverb != 1) {
         return 0;
     }
-    Steps steps;
-    steps.run(AudioVqeVoiceWpeDrbApply(up.dereverb, frame.out, up.micsUsed, up.stages.comfortNoise, frame.dereverbed,
-                                       static_cast<int32_t>(up.fftSize / 2 + 1), frame.work),
-              kDereverbOffset);
-    return steps.error;
+    return chain_code(AudioVqeVoiceWpeDrbApply(up.dereverb, frame.out, up.micsUsed, up.stages.comfortNoise,
+                                               frame.dereverbed, static_cast<int32_t>(up.fftSize / 2 + 1), frame.work),
+                      kDereverbOffset);
 }
 
 int32_t reduce_stationary_noise(UplinkFrame& frame)
@@ -186,11 +182,9 @@ int32_t reduce_stationary_noise(UplinkFrame& frame)
     if (up.stages.wienerNr != 1) {
         return 0;
     }
-    Steps steps;
-    steps.run(AudioVoicePmwfApply(up.wienerNr, nullptr, frame.out, up.micsUsed,
-                                  static_cast<uint16_t>(up.stages.comfortNoise), frame.work),
-              kWienerNrOffset);
-    return steps.error;
+    return chain_code(AudioVoicePmwfApply(up.wienerNr, nullptr, frame.out, up.micsUsed,
+                                          static_cast<uint16_t>(up.stages.comfortNoise), frame.work),
+                      kWienerNrOffset);
 }
 
 void run_neural_nr(UplinkFrame& frame)
@@ -254,18 +248,18 @@ int32_t shape_spectra(UplinkFrame& frame, float* probability)
     VqeUpInstance& up = frame.up;
     const UplinkStages& on = up.stages;
     Steps steps;
-    steps.run(
-        on.multimicNr != 1 ? 0 : AudioVoiceMmhfApply(up.multimicNr, up.shared, frame.out, up.micsUsed, frame.work),
-        kMultimicNrOffset) &&
-        steps.run(on.beamformer != 1 ? 0 : apply_beamformer(frame), kBeamformerOffset) &&
-        steps.run(on.comfortNoise != 1 ? 0 : apply_comfort_noise(frame), kComfortNoiseOffset);
+    steps.run_if(on.multimicNr, kMultimicNrOffset,
+                 [&] { return AudioVoiceMmhfApply(up.multimicNr, up.shared, frame.out, up.micsUsed, frame.work); });
+    steps.run_if(on.beamformer, kBeamformerOffset, [&] { return apply_beamformer(frame); });
+    steps.run_if(on.comfortNoise, kComfortNoiseOffset, [&] { return apply_comfort_noise(frame); });
     if (steps.error != 0) {
         return steps.error;
     }
     if (frame.musicMode == kMusicAfterNr) {
         keep_music_input(frame, kSetA);
     }
-    if (on.musicDetection == 1 && !steps.run(detect_music(frame, probability), kMusicOffset)) {
+    steps.run_if(on.musicDetection, kMusicOffset, [&] { return detect_music(frame, probability); });
+    if (steps.error != 0) {
         return steps.error;
     }
     up.shared->musicProbability = up.votes.probability;
@@ -273,7 +267,7 @@ int32_t shape_spectra(UplinkFrame& frame, float* probability)
     if (on.neuralNr == 1) {
         AudioVqeVoiceAiNrV2GainApply(static_cast<int32_t>(up.fftSize), frame.out, up.shared->maskRe, up.shared->maskIm);
     }
-    steps.run(on.eq != 1 ? 0 : AudioVqeVoiceEqApply(up.eq, frame.out, frame.work), kEqOffset);
+    steps.run_if(on.eq, kEqOffset, [&] { return AudioVqeVoiceEqApply(up.eq, frame.out, frame.work); });
     return steps.error;
 }
 
@@ -291,22 +285,18 @@ int32_t control_levels(UplinkFrame& frame)
     const UplinkStages& on = up.stages;
     const auto length = static_cast<int32_t>(up.frameLength);
     auto* const work = reinterpret_cast<int32_t*>(frame.work);
+    const auto fft = static_cast<int32_t>(up.fftSize);
     Steps steps;
-    if (!steps.run(
-            on.agc != 1 ? 0 : AudioVqeVoiceAgcApply(up.agc, frame.out, static_cast<int32_t>(up.fftSize), frame.work),
-            kAgcOffset)) {
-        return steps.error;
-    }
+    steps.run_if(on.agc, kAgcOffset, [&] { return AudioVqeVoiceAgcApply(up.agc, frame.out, fft, frame.work); });
     int16_t* const* const results = frame.io.slots + kVqeOutputSlot;
     for (int output = 0; output < up.outputs; ++output) {
         AudioVqeVoiceCommonVecCopyFloattoInt32(frame.out->entries[kTimeFrames + output][0], length,
                                                frame.samples[output]);
     }
-    if (!steps.run(on.drc != 1 ? 0 : AudioVqeVoiceDrcApply(up.drc, frame.samples, work), kDrcOffset)) {
-        return steps.error;
-    }
-    if (on.limiter == 1) {
-        steps.run(AudioVqeVoiceLimiterApply(up.limiter, frame.samples, results, work), kLimiterOffset);
+    steps.run_if(on.drc, kDrcOffset, [&] { return AudioVqeVoiceDrcApply(up.drc, frame.samples, work); });
+    steps.run_if(on.limiter, kLimiterOffset,
+                 [&] { return AudioVqeVoiceLimiterApply(up.limiter, frame.samples, results, work); });
+    if (steps.error != 0 || on.limiter == 1) {
         return steps.error;
     }
     for (int output = 0; output < up.outputs; ++output) {

@@ -9,6 +9,7 @@ struct UplinkFrame {
     VqeUpInstance& up;
     VqeIoChannels& io;
     VqeFrameStats& stats;
+    Carver& memory;  // what is left of the scratch; `work` lies at its start
     VqeFreqData* mics;
     VqeFreqData* refs;
     VqeFreqData* out;
@@ -29,7 +30,7 @@ inline bool has_car_channels(const VqeUpInstance& up)
     return up.carMode == 1 && up.stages.echoCanceller == 1;
 }
 
-UplinkFrame plan_frame(VqeUpInstance& up, VqeIoChannels& io, VqeFrameStats& stats, void* scratch);
+UplinkFrame plan_frame(VqeUpInstance& up, VqeIoChannels& io, VqeFrameStats& stats, Carver& memory);
 
 void measure_inputs(UplinkFrame& frame);
 int32_t apply_dpga(UplinkFrame& frame);
