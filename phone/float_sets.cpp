@@ -1,0 +1,186 @@
+// The sets of the float chains: first a record for each module, then the devices.
+#include <algorithm>
+
+#include "phone/sets.h"
+
+namespace example_phone {
+namespace {
+
+// ---- Echo ----
+
+AudioVqeAecParams echo_canceller()
+{
+    return {{0,   1, 0,    0, 100, 0, 0,   0, 50, 0, 50,   0, 50, 0,  50,  0, 100, 0, 100, 0, 100, 0,
+             100, 0, 0x84, 3, 100, 0, 100, 0, 1,  1, 30,   0, 12, 0,  0,   0, 0,   0, 72,  0, 7,   0,
+             100, 0, 180,  0, 10,  0, 5,   0, 5,  0, 0xF4, 1, 12, 50, 200, 0, 1,   0, 0,   0}};
+}
+
+// ---- Noise ----
+
+PmwfParams wiener_nr(int16_t microphones)
+{
+    return {{2000, 800, 0, 100, 0, 5, 30, 6, 9000, 5000, 9950, 9990, microphones, 0, 0, 0}};
+}
+
+VqeFmpParams comfort_noise()
+{
+    VqeFmpParams params{};
+    params.addNoise = 1;
+    params.levelFactor = 1;
+    return params;
+}
+
+// ---- Level ----
+
+// Up to 6 dB either way, towards peaks of -6 dBFS.
+VqeAgcParams gentle_agc()
+{
+    VqeAgcParams params{};
+    params.targetQuarterDb = -6 * 4;
+    params.speechThresholdDb = -50;
+    params.maxGainQuarterDb = 6 * 4;
+    params.minGainQuarterDb = -6 * 4;
+    params.gainStepCentiDb = 5;
+    params.lowLevelDb = -60;
+    params.slowLevelQ10 = params.extraGainQ10 = 102;  // 0.1
+    return params;
+}
+
+// Rumble and handling noise lie in the two lowest bands, and no voice.
+VqeEqParams low_cut()
+{
+    VqeEqParams params{};
+    params.gainsDb[0] = params.gainsDb[1] = -6;
+    return params;
+}
+
+// Straight up to -20 dB; the last 20 dB become 17.
+VqeDrcParams soft_knee()
+{
+    constexpr int16_t kInputDb[] = {0, -10, -20, -30, -40, -50};
+    constexpr int16_t kOutputDb[] = {-3, -11, -20, -30, -40, -50};
+    VqeDrcParams params{};
+    params.release = params.gainRise = 100;
+    params.attack = params.gainFall = 20;
+    for (int knee = 0; knee < 6; ++knee) {
+        params.inputKnees[knee] = static_cast<int16_t>(16 * kInputDb[knee]);
+        params.outputLevels[knee] = static_cast<int16_t>(16 * kOutputDb[knee]);
+    }
+    params.lowestInput = params.lowestOutput = -60 * 16;
+    return params;
+}
+
+// 1 dB of room for the codec's overshoots.
+VqeLimiterParams limiter()
+{
+    VqeLimiterParams params{};
+    params.ceilingHalfDb = -2;
+    params.quietDb = -60;
+    return params;
+}
+
+// ---- Microphones ----
+
+// A microphone is dead 20 dB below the other, covered 15 dB below it, after 0.8 s.
+AudioVqeMcParams microphone_watch()
+{
+    AudioVqeMcParams params{};
+    params.enable = 0x33;  // both judgements of the first two
+    params.disabledHold = params.blockedHold = 50;
+    params.disabledDeltaDb = 20;
+    params.disabledLoudDb = -50;
+    params.disabledQuietDb = params.blockedQuietDb = -60;
+    std::fill_n(params.blockedDeltaDb, 3, uint8_t{15});
+    return params;
+}
+
+// ---- Bases ----
+
+// One microphone, one reference, every module off.
+ParamBlob plain(int32_t rate, int32_t frame_ms)
+{
+    ParamBlob set{};
+    set.micInputs = set.micsUsed = set.aecChannels = set.outputs = 1;
+    set.refInputs = set.refsUsed = 1;
+    set.uplinkRate = set.downlinkRate = rate;
+    set.frameMs = frame_ms;
+    set.uplinkFft = set.downlinkFft = frame_ms == 16 ? 1024 : 512;
+    set.outputGainPercent = 100;
+    set.statsOn = 1;
+    set.micMap = set.refMap = set.micManagementMap = kStraightMap;
+    return set;
+}
+
+// What every call gets: echo and noise out, the level evened, in both directions.
+ParamBlob call(int32_t rate, int32_t frame_ms)
+{
+    ParamBlob set = plain(rate, frame_ms);
+    set.uplinkEnable = kUpEchoCanceller | kUpWienerNr | kUpComfortNoise | kUpEq | kUpAgc | kUpDrc | kUpLimiter;
+    set.aec = echo_canceller();
+    set.wienerNr = wiener_nr(1);
+    set.comfortNoise = comfort_noise();
+    set.eq = low_cut();
+    set.agc = gentle_agc();
+    set.drc = soft_knee();
+    set.limiter = limiter();
+
+    set.downlinkEnable[0] = kDownWienerNr | kDownEq | kDownAgc | kDownDrc | kDownLimiter;
+    set.downlinkWienerNr = wiener_nr(1);
+    set.downlink[0].eq = low_cut();
+    set.downlink[0].agc = gentle_agc();
+    set.downlink[0].drc = soft_knee();
+    set.downlink[0].limiter = limiter();
+    return set;
+}
+
+void use_two_microphones(ParamBlob& set)
+{
+    set.micInputs = set.micsUsed = set.aecChannels = 2;
+    set.wienerNr = wiener_nr(2);
+}
+
+}  // namespace
+
+// ---- Devices ----
+
+// Short frames: with so little echo, the delay matters more than the canceller's reach.
+ParamBlob headset(int32_t rate)
+{
+    return call(rate, 10);
+}
+
+ParamBlob loudspeaker(int32_t rate)
+{
+    ParamBlob set = call(rate, 16);
+    use_two_microphones(set);
+    set.uplinkEnable |= kUpMicManagement;
+    set.micManagement = microphone_watch();
+    return set;
+}
+
+// The second microphone alone; both are still watched, so that the first can come back.
+ParamBlob loudspeaker_with_faulty_microphone(int32_t rate)
+{
+    ParamBlob set = loudspeaker(rate);
+    set.micsUsed = set.aecChannels = 1;
+    set.micMapOn = 1;
+    set.micMap = 0x01;
+    set.wienerNr = wiener_nr(1);
+    return set;
+}
+
+// For measurements.
+ParamBlob loudspeaker_raw(int32_t rate)
+{
+    return plain(rate, 16);
+}
+
+ParamBlob car_kit(int32_t rate)
+{
+    ParamBlob set = call(rate, 16);
+    use_two_microphones(set);
+    set.carMode = 1;
+    return set;
+}
+
+}  // namespace example_phone

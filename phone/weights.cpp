@@ -1,0 +1,24 @@
+#include "phone/weights.h"
+
+namespace example_phone {
+
+std::vector<float> neutral_noise_reduction_weights()
+{
+    std::vector<float> weights(2'035'064 / sizeof(float));
+    weights[16'752 / sizeof(float)] = 10.0f;  // the bias of the mask's real part
+    return weights;
+}
+
+std::vector<float> music_detection_weights(bool always_music)
+{
+    std::vector<float> weights(673'412 / sizeof(float));
+    weights.back() = always_music ? 5.0f : -5.0f;  // the bias of the last layer
+    return weights;
+}
+
+std::vector<float> neutral_residual_echo_weights()
+{
+    return std::vector<float>(843'012 / sizeof(float));
+}
+
+}  // namespace example_phone
