@@ -72,7 +72,7 @@ bool register_all()
         add("vqe uplink" + khz + "plain", plain_blob(rate), true);
         add("vqe uplink" + khz + "all", shaping_blob(rate), true);
         for (const auto& stage : uplink) {
-            add("vqe uplink" + khz + stage.name, shaping_blob(rate).set(0, stage.bits), true);
+            add("vqe uplink" + khz + stage.name, shaping_blob(rate).set(&ParamBlob::uplinkEnable, stage.bits), true);
         }
         add("vqe downlink" + khz + "plain", plain_blob(rate), false);
         add("vqe downlink" + khz + "all", shaping_blob(rate), false);

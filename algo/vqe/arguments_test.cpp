@@ -45,39 +45,40 @@ TEST(Arguments, OfTheEntryLayer)
     VqeMemSize size{};
     VqeSysConfig config{};
     const void* version = nullptr;
-    expect({{AudioVqeVoiceUpGetUpSize(shifted(&size, 2)), -2},
-            {AudioVqeVoiceGetVersion(nullptr), -105},
+    expect({{AudioVqeVoiceUpGetUpSize(shifted(&size, 2)), kVqeMisaligned},
+            {AudioVqeVoiceGetVersion(nullptr), kVqeNullVersion},
             {AudioVqeVoiceGetVersion(&version), 0},
             {version == &g_vqeVersion ? 0 : 1, 0},
-            {init(nullptr, params, scratch, kVqeScratchBytes, bin, context), -4},
-            {init(shifted(handle, 4), params, scratch, kVqeScratchBytes, bin, context), -2},
-            {init(handle, nullptr, scratch, kVqeScratchBytes, bin, context), -5},
-            {init(handle, shifted(params, 4), scratch, kVqeScratchBytes, bin, context), -6},
-            {init(handle, params, nullptr, kVqeScratchBytes, bin, context), -7},
-            {init(handle, params, scratch, kVqeScratchBytes - 1, bin, context), -8},
-            {init(handle, params, scratch, kVqeScratchBytes, nullptr, context), -19},
-            {init(handle, params, scratch, kVqeScratchBytes, bin, nullptr), -4},
+            {init(nullptr, params, scratch, kVqeScratchBytes, bin, context), kVqeNullHandleOrContext},
+            {init(shifted(handle, 4), params, scratch, kVqeScratchBytes, bin, context), kVqeMisaligned},
+            {init(handle, nullptr, scratch, kVqeScratchBytes, bin, context), kVqeInitNullParams},
+            {init(handle, shifted(params, 4), scratch, kVqeScratchBytes, bin, context), kVqeInitMisalignedParams},
+            {init(handle, params, nullptr, kVqeScratchBytes, bin, context), kVqeNullScratch},
+            {init(handle, params, scratch, kVqeScratchBytes - 1, bin, context), kVqeScratchTooSmall},
+            {init(handle, params, scratch, kVqeScratchBytes, nullptr, context), kVqeNullBinParams},
+            {init(handle, params, scratch, kVqeScratchBytes, bin, nullptr), kVqeNullHandleOrContext},
             {init(handle, params, scratch, kVqeScratchBytes, bin, context), 0},
-            {AudioVqeVoiceUpSetUpParam(nullptr, params, bin, context), -9},
-            {AudioVqeVoiceUpSetUpParam(shifted(handle, 4), params, bin, context), -2},
-            {AudioVqeVoiceUpSetUpParam(handle, nullptr, bin, context), -10},
-            {AudioVqeVoiceUpSetUpParam(handle, shifted(params, 4), bin, context), -11},
-            {AudioVqeVoiceGetSysConfig(nullptr, &config, context), -10},
-            {AudioVqeVoiceGetSysConfig(params, nullptr, context), -10},
-            {AudioVqeVoiceGetSysConfig(shifted(params, 4), &config, context), -11},
-            {AudioVqeVoiceGetSysConfig(params, &config, nullptr), -4},
-            {AudioVqeVoiceSetSysConfig(nullptr, 0), -10},
-            {AudioVqeVoiceGetStatLog(nullptr, nullptr, &up.stats, 16), -4},
-            {AudioVqeVoiceGetBsdEchoDet(nullptr, nullptr, &up.stats, 8), -4}});
+            {AudioVqeVoiceUpSetUpParam(nullptr, params, bin, context), kVqeNullInstance},
+            {AudioVqeVoiceUpSetUpParam(shifted(handle, 4), params, bin, context), kVqeMisaligned},
+            {AudioVqeVoiceUpSetUpParam(handle, nullptr, bin, context), kVqeNullParams},
+            {AudioVqeVoiceUpSetUpParam(handle, shifted(params, 4), bin, context), kVqeMisalignedParams},
+            {AudioVqeVoiceGetSysConfig(nullptr, &config, context), kVqeNullParams},
+            {AudioVqeVoiceGetSysConfig(params, nullptr, context), kVqeNullParams},
+            {AudioVqeVoiceGetSysConfig(shifted(params, 4), &config, context), kVqeMisalignedParams},
+            {AudioVqeVoiceGetSysConfig(params, &config, nullptr), kVqeNullHandleOrContext},
+            {AudioVqeVoiceSetSysConfig(nullptr, 0), kVqeNullParams},
+            {AudioVqeVoiceGetStatLog(nullptr, nullptr, &up.stats, 16), kVqeNullHandleOrContext},
+            {AudioVqeVoiceGetBsdEchoDet(nullptr, nullptr, &up.stats, 8), kVqeNullHandleOrContext}});
     for (const auto function : {AudioVqeVoiceUpApply, AudioVqeVoiceDownApply}) {
-        expect({{apply(function, nullptr, &up.io, scratch, kVqeScratchBytes), -9},
-                {apply(function, shifted(handle, 4), &up.io, scratch, kVqeScratchBytes), -2},
-                {apply(function, handle, &up.io, nullptr, kVqeScratchBytes), -7},
-                {apply(function, handle, &up.io, scratch, kVqeScratchBytes - 1), -8},
-                {apply(function, handle, nullptr, scratch, kVqeScratchBytes), -50}});
+        expect({{apply(function, nullptr, &up.io, scratch, kVqeScratchBytes), kVqeNullInstance},
+                {apply(function, shifted(handle, 4), &up.io, scratch, kVqeScratchBytes), kVqeMisaligned},
+                {apply(function, handle, &up.io, nullptr, kVqeScratchBytes), kVqeNullScratch},
+                {apply(function, handle, &up.io, scratch, kVqeScratchBytes - 1), kVqeScratchTooSmall},
+                {apply(function, handle, nullptr, scratch, kVqeScratchBytes), kVqeNullIo}});
     }
     up.handle[0] = 0;
-    expect({{AudioVqeVoiceUpApply(handle, &up.io, scratch, kVqeScratchBytes, &up.stats, context), -47}});
+    expect({{AudioVqeVoiceUpApply(handle, &up.io, scratch, kVqeScratchBytes, &up.stats, context),
+             kVqeUpApplyNullInstance}});
 }
 
 TEST(Arguments, OfTheChains)
@@ -101,15 +102,15 @@ TEST(Arguments, OfTheChains)
 
     VqeUpInstance* const up = reinterpret_cast<VqeVoiceHandle*>(direction.handle.data())->up;
     const auto check_up = [&] { return AudioVqeVoiceApplyCheck(up, io, scratch, kVqeScratchBytes); };
-    expect({{AudioVqeVoiceApplyCheck(nullptr, io, scratch, kVqeScratchBytes), -47},
-            {AudioVqeVoiceApplyCheck(up, nullptr, scratch, kVqeScratchBytes), -50},
-            {AudioVqeVoiceApplyCheck(up, shifted(io, 2), scratch, kVqeScratchBytes), -51},
-            {AudioVqeVoiceApplyCheck(up, io, scratch, kVqeScratchBytes - 1), -56},
-            {AudioVqeVoiceApplyCheck(up, io, nullptr, kVqeScratchBytes), -57},
-            {with_slot(1, odd, check_up), -53},
+    expect({{AudioVqeVoiceApplyCheck(nullptr, io, scratch, kVqeScratchBytes), kVqeUpApplyNullInstance},
+            {AudioVqeVoiceApplyCheck(up, nullptr, scratch, kVqeScratchBytes), kVqeNullIo},
+            {AudioVqeVoiceApplyCheck(up, shifted(io, 2), scratch, kVqeScratchBytes), kVqeUpApplyMisalignedIo},
+            {AudioVqeVoiceApplyCheck(up, io, scratch, kVqeScratchBytes - 1), kVqeUpApplyScratchTooSmall},
+            {AudioVqeVoiceApplyCheck(up, io, nullptr, kVqeScratchBytes), kVqeUpApplyNullScratch},
+            {with_slot(1, odd, check_up), kVqeUpApplyMisalignedInput},
             {check_up(), 0}});
     up->magic = 0;
-    expect({{check_up(), -48}, {direction.set_up(blob), -12}});
+    expect({{check_up(), kVqeUpApplyNotInitialised}, {direction.set_up(blob), kVqeNotInitialised}});
 
     Direction far = Direction::downlink();
     ASSERT_EQ(far.init_down(blob), 0);
@@ -117,29 +118,30 @@ TEST(Arguments, OfTheChains)
     VqeDownInstance* const down = handle->down[0];
     const VqeVoiceParams* const params = &blob.params;
     const auto check_down = [&] { return AudioVqeVoiceDownApplyCheck(down, io, scratch, kVqeScratchBytes); };
-    expect({{AudioVqeVoiceDownGetSize(nullptr), -63},
-            {AudioVqeVoiceDownInit(nullptr, params, scratch, kVqeScratchBytes, 0), -65},
-            {AudioVqeVoiceDownInit(handle, nullptr, scratch, kVqeScratchBytes, 0), -69},
-            {AudioVqeVoiceDownInit(handle, shifted(params, 4), scratch, kVqeScratchBytes, 0), -70},
-            {AudioVqeVoiceDownInit(handle, params, nullptr, kVqeScratchBytes, 0), -71},
-            {AudioVqeVoiceDownInit(handle, params, scratch, kVqeScratchBytes - 1, 0), -72},
-            {AudioVqeVoiceDownSetParam(nullptr, params, 0, &far.bin), -73},
-            {AudioVqeVoiceDownSetParam(down, nullptr, 0, &far.bin), -74},
-            {AudioVqeVoiceDownSetParam(down, shifted(params, 4), 0, &far.bin), -75},
-            {AudioVqeVoiceDownApplyCheck(nullptr, io, scratch, kVqeScratchBytes), -90},
-            {AudioVqeVoiceDownApplyCheck(down, nullptr, scratch, kVqeScratchBytes), -94},
-            {AudioVqeVoiceDownApplyCheck(down, shifted(io, 2), scratch, kVqeScratchBytes), -95},
-            {with_slot(0, nullptr, check_down), -98},
-            {with_slot(0, odd, check_down), -99},
-            {with_slot(10, nullptr, check_down), -100},
-            {with_slot(10, odd, check_down), -101},
-            {AudioVqeVoiceDownApplyCheck(down, io, scratch, kVqeScratchBytes - 1), -102},
-            {AudioVqeVoiceDownApplyCheck(down, io, nullptr, kVqeScratchBytes), -103},
+    expect({{AudioVqeVoiceDownGetSize(nullptr), kVqeDownNullSize},
+            {AudioVqeVoiceDownInit(nullptr, params, scratch, kVqeScratchBytes, 0), kVqeDownNullHandle},
+            {AudioVqeVoiceDownInit(handle, nullptr, scratch, kVqeScratchBytes, 0), kVqeDownInitNullParams},
+            {AudioVqeVoiceDownInit(handle, shifted(params, 4), scratch, kVqeScratchBytes, 0),
+             kVqeDownInitMisalignedParams},
+            {AudioVqeVoiceDownInit(handle, params, nullptr, kVqeScratchBytes, 0), kVqeDownNullScratch},
+            {AudioVqeVoiceDownInit(handle, params, scratch, kVqeScratchBytes - 1, 0), kVqeDownScratchTooSmall},
+            {AudioVqeVoiceDownSetParam(nullptr, params, 0, &far.bin), kVqeDownNullInstance},
+            {AudioVqeVoiceDownSetParam(down, nullptr, 0, &far.bin), kVqeDownNullParams},
+            {AudioVqeVoiceDownSetParam(down, shifted(params, 4), 0, &far.bin), kVqeDownMisalignedParams},
+            {AudioVqeVoiceDownApplyCheck(nullptr, io, scratch, kVqeScratchBytes), kVqeDownApplyNullInstance},
+            {AudioVqeVoiceDownApplyCheck(down, nullptr, scratch, kVqeScratchBytes), kVqeDownApplyNullIo},
+            {AudioVqeVoiceDownApplyCheck(down, shifted(io, 2), scratch, kVqeScratchBytes), kVqeDownApplyMisalignedIo},
+            {with_slot(0, nullptr, check_down), kVqeDownApplyNullInput},
+            {with_slot(0, odd, check_down), kVqeDownApplyMisalignedInput},
+            {with_slot(10, nullptr, check_down), kVqeDownApplyNullOutput},
+            {with_slot(10, odd, check_down), kVqeDownApplyMisalignedOutput},
+            {AudioVqeVoiceDownApplyCheck(down, io, scratch, kVqeScratchBytes - 1), kVqeDownApplyScratchTooSmall},
+            {AudioVqeVoiceDownApplyCheck(down, io, nullptr, kVqeScratchBytes), kVqeDownApplyNullScratch},
             {check_down(), 0}});
     down->guard4 = 0;
-    expect({{check_down(), -93}, {far.set_down(blob), -77}});
+    expect({{check_down(), kVqeDownApplyGuardBroken}, {far.set_down(blob), kVqeDownGuardBroken}});
     down->magic = 0;
-    expect({{check_down(), -92}, {far.set_down(blob), -76}});
+    expect({{check_down(), kVqeDownApplyNotInitialised}, {far.set_down(blob), kVqeDownNotInitialised}});
 }
 
 }  // namespace

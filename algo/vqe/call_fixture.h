@@ -4,13 +4,23 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
+#include <type_traits>
 #include <vector>
 
 #include "algo/vqe/chain/param_blob.h"
 #include "algo/vqe/vqe.h"
 
-struct alignas(8) Blob {
+// A blob as bytes and by its fields.
+union Blob {
     VqeVoiceParams params{};
+    ParamBlob fields;
+
+    template <typename T>
+    Blob& set(T ParamBlob::*field, std::type_identity_t<T> value)
+    {
+        fields.*field = value;
+        return *this;
+    }
 
     template <typename T>
     Blob& set(size_t offset, T value)

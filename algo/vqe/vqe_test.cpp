@@ -64,7 +64,7 @@ TEST(VqeSizes, TellWhatEachDirectionNeeds)
     EXPECT_EQ(values(AudioVqeVoiceUpGetUpSize), (std::vector<int32_t>{7649548, 7636844, 0, 1024000}));
     EXPECT_EQ(values(AudioVqeVoiceDownGetDownSize), (std::vector<int32_t>{2313200, 0, 2300496, 1024000}));
     EXPECT_EQ(values(AudioVqeVoiceGetSize), (std::vector<int32_t>{9950044, 7636844, 2300496, 1024000}));
-    EXPECT_EQ(AudioVqeVoiceGetSize(nullptr), -1);
+    EXPECT_EQ(AudioVqeVoiceGetSize(nullptr), kVqeNullSize);
 }
 
 TEST(VqeInit, RefusesWhatABlobMayNotSay)
@@ -75,32 +75,37 @@ TEST(VqeInit, RefusesWhatABlobMayNotSay)
         int32_t result;
     } cases[] = {
         {"nothing", [](Blob&) {}, 0},
-        {"no microphone, odd rate", [](Blob& b) { b.set<uint8_t>(8, 0).set<int32_t>(16, 44100); }, -22},
-        {"more used than there are", [](Blob& b) { b.set<uint8_t>(9, 2); }, -23},
-        {"no output", [](Blob& b) { b.set<uint8_t>(13, 0); }, -27},
-        {"unknown scene", [](Blob& b) { b.set<uint8_t>(15, 4); }, -28},
-        {"scene 7", [](Blob& b) { b.set<uint8_t>(15, 7); }, 0},
-        {"three microphones used", [](Blob& b) { b.set<uint8_t>(8, 4).set<uint8_t>(9, 3); }, -6},
-        {"map beyond the inputs", [](Blob& b) { b.set<uint8_t>(32, 1).set<uint32_t>(40, 1); }, -32},
-        {"map within them", [](Blob& b) { b.set<uint8_t>(32, 1).set<uint32_t>(40, 0); }, 0},
-        {"long FFT for short frames", [](Blob& b) { b.set<int32_t>(48, 10); }, -34},
-        {"short FFT for long frames", [](Blob& b) { b.set<uint16_t>(24, 512); }, -34},
-        {"frames longer than the buffers", [](Blob& b) { b.set<int32_t>(48, 20).set<uint16_t>(24, 4096); }, -34},
-        {"car mode with one microphone", [](Blob& b) { b.set<uint8_t>(28, 1); }, -35},
-        {"echo canceller without a reference", [](Blob& b) { b.set<uint16_t>(0, 1).set<uint8_t>(11, 0); }, -44},
-        {"comfort noise alone", [](Blob& b) { b.set<uint16_t>(0, 0x0004); }, 0},
-        {"both noise reducers", [](Blob& b) { b.set<uint16_t>(0, 0x1002); }, -58},
-        {"echo canceller's block empty", [](Blob& b) { b.set<uint16_t>(0, 0x0001); }, -265},
-        {"AGC's", [](Blob& b) { b.set<uint16_t>(0, 0x0008); }, -384},
-        {"DRC's", [](Blob& b) { b.set<uint16_t>(0, 0x0010); }, -667},
-        {"DPGA's", [](Blob& b) { b.set<uint16_t>(0, 0x0400); }, -957},
-        {"EQ's and limiter's, which may be", [](Blob& b) { b.set<uint16_t>(0, 0x0060); }, 0},
-        {"music detection without a window", [](Blob& b) { b.set<uint16_t>(0, 0x0100); }, -881},
-        {"and without weights", [](Blob& b) { b.set<uint16_t>(0, 0x0100).set<int32_t>(392, 31); }, -864},
-        {"beamformer without a table", [](Blob& b) { b.set<uint16_t>(0, 0x0200); }, -914},
-        {"neural noise reducer without weights", [](Blob& b) { b.set<uint16_t>(0, 0x0800); }, -1005},
-        {"microphone management's", [](Blob& b) { b.set<uint16_t>(0, 0x2000); }, -1405},
-        {"residual echo without weights", [](Blob& b) { b = shaping_blob().set<uint16_t>(0, 0x4001); }, -1547},
+        {"no microphone, odd rate", [](Blob& b) { b.set(&ParamBlob::micInputs, 0).set(&ParamBlob::uplinkRate, 44100); },
+         kVqeBadMicInputs},
+        {"more used than there are", [](Blob& b) { b.set(&ParamBlob::micsUsed, 2); }, kVqeBadMicsUsed},
+        {"no output", [](Blob& b) { b.set(&ParamBlob::outputs, 0); }, kVqeBadOutputs},
+        {"unknown scene", [](Blob& b) { b.set(&ParamBlob::scene, 4); }, kVqeBadScene},
+        {"scene 7", [](Blob& b) { b.set(&ParamBlob::scene, 7); }, 0},
+        {"three microphones used", [](Blob& b) { b.set(&ParamBlob::micInputs, 4).set(&ParamBlob::micsUsed, 3); }, -6},
+        {"map beyond the inputs", [](Blob& b) { b.set(&ParamBlob::micMapOn, 1).set(&ParamBlob::micMap, 1); },
+         kVqeBadMicMap},
+        {"map within them", [](Blob& b) { b.set(&ParamBlob::micMapOn, 1).set(&ParamBlob::micMap, 0); }, 0},
+        {"long FFT for short frames", [](Blob& b) { b.set(&ParamBlob::frameMs, 10); }, kVqeFrameAndFftDiffer},
+        {"short FFT for long frames", [](Blob& b) { b.set(&ParamBlob::uplinkFft, 512); }, kVqeFrameAndFftDiffer},
+        {"frames longer than the buffers",
+         [](Blob& b) { b.set(&ParamBlob::frameMs, 20).set(&ParamBlob::uplinkFft, 4096); }, kVqeFrameAndFftDiffer},
+        {"car mode with one microphone", [](Blob& b) { b.set(&ParamBlob::carMode, 1); }, kVqeLayoutUnfitForCar},
+        {"echo canceller without a reference",
+         [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 1).set(&ParamBlob::refsUsed, 0); }, kVqeAecWithoutReference},
+        {"comfort noise alone", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0004); }, 0},
+        {"both noise reducers", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x1002); }, kVqeTwoNoiseReducers},
+        {"echo canceller's block empty", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0001); }, -265},
+        {"AGC's", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0008); }, -384},
+        {"DRC's", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0010); }, -667},
+        {"DPGA's", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0400); }, -957},
+        {"EQ's and limiter's, which may be", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0060); }, 0},
+        {"music detection without a window", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0100); }, -881},
+        {"and without weights", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0100).set<int32_t>(392, 31); }, -864},
+        {"beamformer without a table", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0200); }, -914},
+        {"neural noise reducer without weights", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0800); }, -1005},
+        {"microphone management's", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x2000); }, -1405},
+        {"residual echo without weights", [](Blob& b) { b = shaping_blob().set(&ParamBlob::uplinkEnable, 0x4001); },
+         -1547},
     };
     Direction up = Direction::uplink();
     for (const auto& test : cases) {
@@ -114,10 +119,10 @@ TEST(VqeInit, DownlinkWantsOneDescriptionOfItsFrame)
 {
     Direction down = Direction::downlink();
     EXPECT_EQ(down.init_down(plain_blob()), 0);
-    EXPECT_EQ(down.init_down(plain_blob().set<int32_t>(20, 44100)), -83);
-    EXPECT_EQ(down.init_down(plain_blob().set<uint16_t>(26, 256)), -84);
-    EXPECT_EQ(down.init_down(plain_blob().set<int32_t>(48, 10)), -83);
-    EXPECT_EQ(down.init_down(plain_blob().set<int32_t>(16, 48000)), -84);
+    EXPECT_EQ(down.init_down(plain_blob().set(&ParamBlob::downlinkRate, 44100)), kVqeDownBadRateOrFrame);
+    EXPECT_EQ(down.init_down(plain_blob().set(&ParamBlob::downlinkFft, 256)), kVqeDownBadFftOrOtherRate);
+    EXPECT_EQ(down.init_down(plain_blob().set(&ParamBlob::frameMs, 10)), kVqeDownBadRateOrFrame);
+    EXPECT_EQ(down.init_down(plain_blob().set(&ParamBlob::uplinkRate, 48000)), kVqeDownBadFftOrOtherRate);
 
     // A bit for each stage, whose empty (or broken) block it refuses.
     const struct {
@@ -137,24 +142,26 @@ TEST(VqeSetParam, KeepsToTheChannelsThatInitPrepared)
     Direction up = Direction::uplink();
     ASSERT_EQ(up.init_up(plain_blob()), 0);
     EXPECT_EQ(up.set_up(plain_blob()), 0);
-    EXPECT_EQ(up.set_up(plain_blob().set<uint8_t>(8, 2).set<uint8_t>(9, 2)), -23);
-    EXPECT_EQ(up.set_up(plain_blob().set<uint8_t>(10, 2).set<uint8_t>(11, 2)), -25);
+    EXPECT_EQ(up.set_up(plain_blob().set(&ParamBlob::micInputs, 2).set(&ParamBlob::micsUsed, 2)), kVqeBadMicsUsed);
+    EXPECT_EQ(up.set_up(plain_blob().set(&ParamBlob::refInputs, 2).set(&ParamBlob::refsUsed, 2)), kVqeBadRefsUsed);
     // Two inputs would make this map good; the handle has one.
-    EXPECT_EQ(up.set_up(plain_blob().set<uint8_t>(8, 2).set<uint8_t>(32, 1).set<uint32_t>(40, 1)), -32);
+    EXPECT_EQ(
+        up.set_up(plain_blob().set(&ParamBlob::micInputs, 2).set(&ParamBlob::micMapOn, 1).set(&ParamBlob::micMap, 1)),
+        kVqeBadMicMap);
     const Blob plain = plain_blob();
-    EXPECT_EQ(AudioVqeVoiceUpSetUpParam(up.handle.data(), &plain.params, &up.bin, nullptr), -4);
+    EXPECT_EQ(AudioVqeVoiceUpSetUpParam(up.handle.data(), &plain.params, &up.bin, nullptr), kVqeNullHandleOrContext);
 
     // The car's canceller takes long frames only, and no more than four inputs.
     for (const auto& [frame_ms, inputs, result] : {std::tuple{16, 4, 0}, {16, 5, -35}, {10, 4, -35}}) {
-        const Blob blob = plain_blob(16000, frame_ms).set<uint8_t>(8, static_cast<uint8_t>(inputs));
+        const Blob blob = plain_blob(16000, frame_ms).set(&ParamBlob::micInputs, static_cast<uint8_t>(inputs));
         ASSERT_EQ(up.init_up(blob), 0);
-        EXPECT_EQ(up.set_up(Blob(blob).set<uint8_t>(28, 1)), result) << frame_ms << " ms, " << inputs;
+        EXPECT_EQ(up.set_up(Blob(blob).set(&ParamBlob::carMode, 1)), result) << frame_ms << " ms, " << inputs;
     }
 
     Direction down = Direction::downlink();
     ASSERT_EQ(down.init_down(plain_blob()), 0);
-    EXPECT_EQ(down.set_down(plain_blob().set<uint16_t>(6, 1)), -76) << "no second channel was prepared";
-    EXPECT_EQ(down.set_up(plain_blob()), -9);
+    EXPECT_EQ(down.set_down(plain_blob().set(&ParamBlob::stereo, 1)), -76) << "no second channel was prepared";
+    EXPECT_EQ(down.set_up(plain_blob()), kVqeNullInstance);
 }
 
 TEST(VqeInit, OneHandleHoldsBothDirections)
@@ -162,11 +169,12 @@ TEST(VqeInit, OneHandleHoldsBothDirections)
     VqeMemSize size{};
     AudioVqeVoiceGetSize(&size);
     Direction both(size);
-    const Blob blob = plain_blob().set<uint16_t>(6, 1);
+    const Blob blob = plain_blob().set(&ParamBlob::stereo, 1);
     ASSERT_EQ(AudioVqeVoiceInit(both.handle.data(), both.handle_bytes(), &blob.params, both.scratch_memory(),
                                 both.scratch_bytes(), &both.bin, &both.context),
               0);
     EXPECT_EQ(AudioVqeVoiceSetParam(both.handle.data(), &blob.params, &both.bin, &both.context), 0);
+    EXPECT_EQ(Direction::downlink().init_up(blob), kVqeHandleTooSmall);
 }
 
 struct Format {
@@ -228,7 +236,8 @@ TEST(VqePassThrough, SecondOutputCarriesTheSecondMicrophone)
 {
     constexpr size_t kFrame = 256;
     Direction up = Direction::uplink();
-    const Blob blob = plain_blob().set<uint8_t>(8, 2).set<uint8_t>(9, 2).set<uint8_t>(13, 2);
+    const Blob blob =
+        plain_blob().set(&ParamBlob::micInputs, 2).set(&ParamBlob::micsUsed, 2).set(&ParamBlob::outputs, 2);
     ASSERT_EQ(up.init_up(blob), 0);
     for (const int slot : {0, 1, 2, 10, 11}) {
         up.frame(slot, kFrame);
@@ -254,9 +263,9 @@ TEST(VqeApply, ScalesTheOutputAndHoldsItAtFullScale)
     for (const int slot : {0, 1, 10}) {
         up.frame(slot, kFrame);
     }
-    ASSERT_EQ(up.init_up(plain_blob().set<uint8_t>(36, 50)), 0);
+    ASSERT_EQ(up.init_up(plain_blob().set(&ParamBlob::outputGainPercent, 50)), 0);
     EXPECT_NEAR(amplitude(run(up, input, 1, kFrame, true), 1024), 10000, 2);
-    ASSERT_EQ(up.init_up(plain_blob().set<uint8_t>(36, 200)), 0);
+    ASSERT_EQ(up.init_up(plain_blob().set(&ParamBlob::outputGainPercent, 200)), 0);
     EXPECT_EQ(amplitude(run(up, input, 1, kFrame, true), 1024), 32768);
 }
 
@@ -264,7 +273,7 @@ TEST(VqeApply, LevelStagesWorkTogether)
 {
     constexpr size_t kFrame = 256;
     Direction up = Direction::uplink();
-    ASSERT_EQ(up.init_up(shaping_blob().set<uint16_t>(0, kUpDpga | kUpDrc | kUpEq | kUpLimiter)), 0);
+    ASSERT_EQ(up.init_up(shaping_blob().set(&ParamBlob::uplinkEnable, kUpDpga | kUpDrc | kUpEq | kUpLimiter)), 0);
     for (const int slot : {0, 1, 10}) {
         up.frame(slot, kFrame);
     }
@@ -296,22 +305,22 @@ TEST(VqeApply, ChecksWhatItIsGiven)
     Direction up = Direction::uplink();
     ASSERT_EQ(up.init_up(plain_blob()), 0);
     up.frame(0, 256);
-    EXPECT_EQ(up.apply_up(), -52);
+    EXPECT_EQ(up.apply_up(), kVqeUpApplyNullInput);
     up.frame(1, 256);
-    EXPECT_EQ(up.apply_up(), -54);
+    EXPECT_EQ(up.apply_up(), kVqeUpApplyNullOutput);
     up.frame(10, 257);
     ++up.io.slots[10];
-    EXPECT_EQ(up.apply_up(), -55);
+    EXPECT_EQ(up.apply_up(), kVqeUpApplyMisalignedOutput);
     --up.io.slots[10];
     EXPECT_EQ(up.apply_up(), 0);
-    EXPECT_EQ(up.apply_down(), -90);
-    EXPECT_EQ(AudioVqeVoiceUpApply(up.handle.data(), &up.io, nullptr, 0, &up.stats, nullptr), -7);
+    EXPECT_EQ(up.apply_down(), kVqeDownApplyNullInstance);
+    EXPECT_EQ(AudioVqeVoiceUpApply(up.handle.data(), &up.io, nullptr, 0, &up.stats, nullptr), kVqeNullScratch);
     EXPECT_EQ(
         AudioVqeVoiceUpApply(up.handle.data(), &up.io, up.scratch_memory(), up.scratch_bytes(), &up.stats, nullptr),
         -4);
     reinterpret_cast<uint32_t*>(up.handle.data())[12464 / 4] ^= 1;
-    EXPECT_EQ(up.apply_up(), -49);
-    EXPECT_EQ(up.set_up(plain_blob()), -13);
+    EXPECT_EQ(up.apply_up(), kVqeUpApplyGuardBroken);
+    EXPECT_EQ(up.set_up(plain_blob()), kVqeGuardBroken);
 }
 
 TEST(VqeApply, SecondLoudspeakerSharesTheFirstOnesAnalysis)
@@ -320,11 +329,13 @@ TEST(VqeApply, SecondLoudspeakerSharesTheFirstOnesAnalysis)
     const std::vector<int16_t> input = tone(800, 8000, 16000, 12 * kFrame);
     Direction down = Direction::downlink();
     // The second channel plays at half the level.
-    const Blob blob = plain_blob().set<uint16_t>(6, 1).set<uint16_t>(808 + 152, 1).set<uint16_t>(808 + 154, 50);
+    Blob blob = plain_blob().set(&ParamBlob::stereo, 1);
+    blob.fields.downlink[1].gainSwitch = 1;
+    blob.fields.downlink[1].gainPercent = 50;
     ASSERT_EQ(down.init_down(blob), 0);
     down.frame(0, kFrame);
     down.frame(10, kFrame);
-    EXPECT_EQ(down.apply_down(), -100);
+    EXPECT_EQ(down.apply_down(), kVqeDownApplyNullOutput);
     down.frame(11, kFrame);
     run(down, input, 0, kFrame, false);
     EXPECT_NEAR(amplitude(down.frames[11], 0), 8000, 30);
@@ -340,8 +351,11 @@ TEST(VqeCarMode, RewritesTwoMicrophonesAndSparesThemWithoutASecondReference)
 {
     for (const int32_t rate : {16000, 48000}) {
         const size_t frame = static_cast<size_t>(rate) / 1000 * 16;
-        Blob blob = shaping_blob(rate).set<uint16_t>(0, kUpEchoCanceller).set<uint8_t>(28, 1).set<uint8_t>(29, 2);
-        blob.set<uint8_t>(8, 2).set<uint8_t>(9, 2).set<uint8_t>(12, 2);
+        Blob blob = shaping_blob(rate)
+                        .set(&ParamBlob::uplinkEnable, kUpEchoCanceller)
+                        .set(&ParamBlob::carMode, 1)
+                        .set(&ParamBlob::referenceMode, 2);
+        blob.set(&ParamBlob::micInputs, 2).set(&ParamBlob::micsUsed, 2).set(&ParamBlob::aecChannels, 2);
         Direction up = Direction::uplink();
         ASSERT_EQ(up.init_up(blob), 0);
         for (const int slot : {0, 1, 2, 10}) {
@@ -386,7 +400,7 @@ TEST(VqeFixedPath, ConvertsFullBandFramesAroundTheChain)
 
 TEST(VqeConfig, ReadsTheLayoutAndStoresTheMusicMode)
 {
-    Blob blob = plain_blob().set<uint16_t>(6, 2).set<uint32_t>(40, 0x76543213);
+    Blob blob = plain_blob().set(&ParamBlob::stereo, 2).set(&ParamBlob::micMap, 0x76543213);
     VqeAlgoContext context{};
     VqeSysConfig config{};
     ASSERT_EQ(AudioVqeVoiceGetSysConfig(&blob.params, &config, &context), 0);
@@ -397,7 +411,7 @@ TEST(VqeConfig, ReadsTheLayoutAndStoresTheMusicMode)
     EXPECT_EQ(config.micIndexMap, 0x3210);
 
     EXPECT_EQ(AudioVqeVoiceSetSysConfig(&blob.params, 9), 0);
-    EXPECT_EQ(AudioVqeVoiceSetSysConfig(&blob.params, 2), -882);
+    EXPECT_EQ(AudioVqeVoiceSetSysConfig(&blob.params, 2), kVqeUnknownMusicMode);
     EXPECT_EQ(read_param_blob(&blob.params).music.mode, 9);
 }
 

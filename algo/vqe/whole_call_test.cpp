@@ -46,9 +46,12 @@ TEST(WholeCall, GivesTheSameBitsEverywhere)
     constexpr uint16_t kLevels = kUpDpga | kUpEq | kUpAgc | kUpDrc | kUpLimiter;
     // Two microphones, changed over, and two loudspeakers that are not set alike.
     const auto two_of_each = [](int32_t rate) {
-        Blob blob = shaping_blob(rate).set(0, uint16_t{kLevels | kUpMicManagement}).set(6, uint16_t{1});
-        blob.set<uint8_t>(8, 2).set<uint8_t>(9, 2).set<uint8_t>(13, 2);
-        return blob.set<uint8_t>(32, 1).set<uint32_t>(40, 0x01).set<int8_t>(808 + 32 + 7, -9);
+        Blob blob = shaping_blob(rate)
+                        .set(&ParamBlob::uplinkEnable, uint16_t{kLevels | kUpMicManagement})
+                        .set(&ParamBlob::stereo, uint16_t{1});
+        blob.set(&ParamBlob::micInputs, 2).set(&ParamBlob::micsUsed, 2).set(&ParamBlob::outputs, 2);
+        blob.fields.downlink[1].eq.gainsDb[7] = -9;
+        return blob.set(&ParamBlob::micMapOn, 1).set(&ParamBlob::micMap, 0x01);
     };
     const struct {
         const char* name;
@@ -59,8 +62,8 @@ TEST(WholeCall, GivesTheSameBitsEverywhere)
         {"plain, 16 ms", plain_blob(), 2339284187, 1195585675},
         {"plain, 10 ms", plain_blob(16000, 10), 89313034, 1947681124},
         {"plain, 48 kHz", plain_blob(48000), 2800463771, 729963272},
-        {"levels, 16 kHz", shaping_blob().set(0, kLevels), 2284533510, 2845183705},
-        {"levels, 48 kHz", shaping_blob(48000).set(0, kLevels), 2177194898, 1795339645},
+        {"levels, 16 kHz", shaping_blob().set(&ParamBlob::uplinkEnable, kLevels), 2284533510, 2845183705},
+        {"levels, 48 kHz", shaping_blob(48000).set(&ParamBlob::uplinkEnable, kLevels), 2177194898, 1795339645},
         {"two of each, 16 kHz", two_of_each(16000), 678839390, 3828325848},
         {"two of each, 48 kHz", two_of_each(48000), 742796754, 4006227832},
     };

@@ -15,6 +15,42 @@ constexpr int kBins = 256;
 constexpr float kFullScale = 32768.0f;
 constexpr float kSilenceDb = -100.0f;
 
+// Smoothing: the share of the old value that a frame keeps, and that of the new one.
+constexpr float kKept = 0.7f;
+constexpr float kTaken = 0.3f;
+constexpr float kSlowestAverageKept = 0.96f;
+constexpr float kBackgroundKept = 0.95f;
+constexpr float kCorrelationKept = 0.8f;
+
+// The noise, as magnitudes of sub-bands.
+constexpr float kLeastSteadiness = 0.7f;
+constexpr float kLeastMagnitude = 0.0005f;
+constexpr float kLeastNoiseFloor = 0.001f;
+constexpr float kFirstMagnitude = 0.01f;
+constexpr int kWindowFrames = 10;  // the floor is the minimum of kWindows such windows
+constexpr int kWindows = 12;
+
+// Speech: so many sub-bands stand above their floor, by a factor and by a share of the mean floor.
+constexpr int kSpeechBands = 21;
+constexpr float kSpeechOverFloor = 2.0f;
+constexpr float kSpeechMarginShare = 0.2f;
+constexpr float kBackgroundBelowSnrDb = 2.0f;
+constexpr float kFirstBackgroundDb = -40.0f;
+
+// The peak rises by at most so many times the mean's rise; without one, by half of a jump.
+constexpr float kPeakRiseOverMeanRise = 15.0f;
+constexpr float kPeakJumpDb = 1.0f;
+
+// The stored gain falls, by more steps the further the speech lies above the target.
+constexpr float kMostFirstGainDb = 20.0f;
+constexpr float kAtTargetWithinDb = 0.5f;
+constexpr float kMostLevelDb = 15.0f;
+constexpr float kFarAboveDb = 3.0f;
+constexpr float kFarAboveSteps = 5.0f;
+constexpr float kAboveDb = 2.0f;
+constexpr float kAboveSteps = 3.0f;
+constexpr float kNoisyBelowSnrDb = 3.0f;
+
 float db_to_gain(float db)
 {
     return AudioVqeVoicePowFloat(10.0f, db / 20.0f);
@@ -46,25 +82,22 @@ void average(VqeAgcChannel& channel, const float* bands, const float* smoothed)
     float steadiness = 1.0f;
     if (total > 0.0f) {
         const float change = AudioVqeAgcGetSumFloat(channel.average, kAgcSubBands) / total - 1.0f;
-        steadiness = std::clamp(1.0f / (1.0f + change * change), 0.7f, 1.0f);
+        steadiness = std::clamp(1.0f / (1.0f + change * change), kLeastSteadiness, 1.0f);
     }
-    channel.smoothCorrection = 0.7f * channel.smoothCorrection + 0.3f * steadiness;
-    const float slowest = 0.96f * channel.smoothCorrection;
+    channel.smoothCorrection = kKept * channel.smoothCorrection + kTaken * steadiness;
+    const float slowest = kSlowestAverageKept * channel.smoothCorrection;
     for (int b = 0; b < kAgcSubBands; ++b) {
         const float noise = channel.noise[b];
         const float distance = channel.previousMagnitude[b] - noise;
         const float kept = slowest * (noise * noise / (noise * noise + distance * distance));
         const float now = kept * channel.average[b] + (1.0f - kept) * smoothed[b];
-        channel.average[b] = now > 0.0f ? now : 0.0005f;
+        channel.average[b] = now > 0.0f ? now : kLeastMagnitude;
         channel.previousMagnitude[b] = smoothed[b];
     }
 }
 
-// The noise floor is the minimum of twelve windows of ten frames.
 void track_minimum(VqeAgcChannel& channel)
 {
-    constexpr int kWindowFrames = 10;
-    constexpr int kWindows = 12;
     for (int b = 0; b < kAgcSubBands; ++b) {
         channel.windowMinimum[b] =
             channel.windowFrame == 0 ? channel.average[b] : std::min(channel.windowMinimum[b], channel.average[b]);
@@ -76,31 +109,30 @@ void track_minimum(VqeAgcChannel& channel)
     for (int b = 0; b < kAgcSubBands; ++b) {
         float* const history = channel.minimumHistory[b];
         history[channel.windowColumn] = channel.windowMinimum[b];
-        channel.noiseFloor[b] = std::max(*std::min_element(history, history + kWindows), 0.001f);
+        channel.noiseFloor[b] = std::max(*std::min_element(history, history + kWindows), kLeastNoiseFloor);
     }
     channel.windowColumn = static_cast<uint16_t>((channel.windowColumn + 1) % kWindows);
 }
 
 void estimate_noise(VqeAgcChannel& channel, const float* smoothed, float power)
 {
-    constexpr int kSpeechBands = 21;
     const float* const floor = channel.noiseFloor;
-    const float margin = 0.2f * AudioVqeAgcGetMeanFloat(floor, kAgcSubBands);
+    const float margin = kSpeechMarginShare * AudioVqeAgcGetMeanFloat(floor, kAgcSubBands);
     bool speech[kAgcSubBands];
     int count = 0;
     for (int b = 0; b < kAgcSubBands; ++b) {
-        speech[b] = channel.average[b] > 2.0f * floor[b] && channel.average[b] > floor[b] + margin;
+        speech[b] = channel.average[b] > kSpeechOverFloor * floor[b] && channel.average[b] > floor[b] + margin;
         count += speech[b] ? 1 : 0;
     }
     channel.speechFrame = count >= kSpeechBands ? 1 : 0;
     if (channel.speechFrame == 1) {
         const float floors = AudioVqeAgcGetSumFloat(floor, kAgcSubBands);
         const float ratio = floors > 0.0f ? AudioVqeAgcGetSumFloat(channel.noise, kAgcSubBands) / floors : 0.0f;
-        channel.noiseBias = 0.7f * channel.noiseBias + 0.3f * ratio;
+        channel.noiseBias = kKept * channel.noiseBias + kTaken * ratio;
     }
     float noise_power = 0.0f;
     for (int b = 0; b < kAgcSubBands; ++b) {
-        channel.noise[b] = std::max(speech[b] ? channel.noiseBias * floor[b] : smoothed[b], 0.0005f);
+        channel.noise[b] = std::max(speech[b] ? channel.noiseBias * floor[b] : smoothed[b], kLeastMagnitude);
         noise_power += channel.noise[b] * channel.noise[b];
     }
     channel.snrDb = std::max(0.0f, AudioVqeAgcNoisePowerTranslate(power) - AudioVqeAgcNoisePowerTranslate(noise_power));
@@ -129,7 +161,7 @@ void track_speech(VqeAgcChannel& channel)
         level += channel.gainDb;
     }
     const float before = channel.speechLevelDb == 0.0f ? channel.peakDb : channel.speechLevelDb;
-    channel.speechLevelDb = level < before ? 0.7f * before + 0.3f * level : level;
+    channel.speechLevelDb = level < before ? kKept * before + kTaken * level : level;
     if (channel.speechLevelDb > channel.targetDb && channel.peakDb + channel.gainDb <= channel.targetDb) {
         channel.speechLevelDb = channel.targetDb;
     }
@@ -142,8 +174,9 @@ void track_speech(VqeAgcChannel& channel)
     decisions[1] = decisions[2];
     decisions[2] = speech ? 1 : 0;
     channel.speechActive = decisions[0] | decisions[1] | decisions[2];
-    if (channel.speechActive == 0 && channel.snrDb < 2.0f) {
-        channel.backgroundDb = 0.95f * channel.backgroundDb + (1.0f - 0.95f) * (channel.peakDb + channel.gainDb);
+    if (channel.speechActive == 0 && channel.snrDb < kBackgroundBelowSnrDb) {
+        channel.backgroundDb =
+            kBackgroundKept * channel.backgroundDb + (1.0f - kBackgroundKept) * (channel.peakDb + channel.gainDb);
     }
 }
 
@@ -174,13 +207,13 @@ constinit const std::array<int16_t, 4> AGC_SUBBAND_NUM_IN_ZONE = {48, 16, 12, 32
 int32_t AudioVqeAgcGetSize(int32_t channels, uint32_t* size)
 {
     if (bad_channel_count(channels)) {
-        return -1;
+        return kVqeAgcSizeBadChannels;
     }
     if (size == nullptr) {
-        return -2;
+        return kVqeAgcNullSize;
     }
     if (misaligned(size, 4)) {
-        return -3;
+        return kVqeAgcMisalignedSize;
     }
     *size = static_cast<uint32_t>(channels * sizeof(VqeAgcChannel) + sizeof(VqeAgcState));
     return 0;
@@ -189,15 +222,15 @@ int32_t AudioVqeAgcGetSize(int32_t channels, uint32_t* size)
 int32_t AudioVqeAgcInitCheck(const VqeAgcState* state, int32_t rate, int32_t channels)
 {
     if (state == nullptr) {
-        return -4;
+        return kVqeAgcInitNullState;
     }
     if (misaligned(state, 8)) {
-        return -5;
+        return kVqeAgcInitMisalignedState;
     }
     if (!known_rate(rate)) {
-        return -7;
+        return kVqeAgcBadRate;
     }
-    return bad_channel_count(channels) ? -8 : 0;
+    return bad_channel_count(channels) ? kVqeAgcInitBadChannels : 0;
 }
 
 void AudioVqeAgcInitSetParams(VqeAgcChannel* channel)
@@ -206,12 +239,12 @@ void AudioVqeAgcInitSetParams(VqeAgcChannel* channel)
     channel->guard4 = channel->guard5 = channel->guard6 = kGuardWord;
     channel->bins = kBins;
     channel->subBands = kAgcSubBands;
-    channel->backgroundDb = -40.0f;
+    channel->backgroundDb = kFirstBackgroundDb;
     channel->previousGain = 1.0f;
     channel->noiseBias = 1.0f;
-    std::fill_n(channel->average, kAgcSubBands, 0.01f);
-    std::fill_n(channel->noise, kAgcSubBands, 0.01f);
-    std::fill_n(channel->minimumHistory[0], kAgcSubBands * 12, 1.0f);
+    std::fill_n(channel->average, kAgcSubBands, kFirstMagnitude);
+    std::fill_n(channel->noise, kAgcSubBands, kFirstMagnitude);
+    std::fill_n(channel->minimumHistory[0], kAgcSubBands * kWindows, 1.0f);
 }
 
 int32_t AudioVqeAgcInit(VqeAgcState* state, int32_t rate, int32_t frame_length, int32_t channels)
@@ -235,35 +268,35 @@ int32_t AudioVqeAgcInit(VqeAgcState* state, int32_t rate, int32_t frame_length, 
 int32_t AudioVqeAgcSetParamsCheckNull(const VqeAgcState* state, const VqeAgcParams* params)
 {
     if (state == nullptr) {
-        return -29;
+        return kVqeAgcSetNullState;
     }
     if (misaligned(state, 8)) {
-        return -30;
+        return kVqeAgcSetMisalignedState;
     }
     if (params == nullptr) {
-        return -31;
+        return kVqeAgcNullParams;
     }
-    return misaligned(params, 8) ? -32 : 0;
+    return misaligned(params, 8) ? kVqeAgcMisalignedParams : 0;
 }
 
 int32_t AudioVqeAgcCheckParamsParts(const VqeAgcParams* params)
 {
     if (params->targetQuarterDb < -120 || params->targetQuarterDb > 120) {
-        return -33;
+        return kVqeAgcBadTarget;
     }
     if (params->speechThresholdDb > -20) {
-        return -34;
+        return kVqeAgcBadSpeechThreshold;
     }
     if (params->maxGainQuarterDb > 240) {
-        return -35;
+        return kVqeAgcBadMaxGain;
     }
     if (params->minGainQuarterDb < -120 || params->minGainQuarterDb > 0) {
-        return -36;
+        return kVqeAgcBadMinGain;
     }
     if (params->gainStepCentiDb < 1 || params->gainStepCentiDb > 10) {
-        return -37;
+        return kVqeAgcBadGainStep;
     }
-    return params->lowLevelDb < -80 || params->lowLevelDb > 0 ? -38 : 0;
+    return params->lowLevelDb < -80 || params->lowLevelDb > 0 ? kVqeAgcBadLowLevel : 0;
 }
 
 int32_t AudioVqeAgcCheckParams(const VqeAgcParams* params)
@@ -275,10 +308,17 @@ int32_t AudioVqeAgcCheckParams(const VqeAgcParams* params)
         bool bad;
         int32_t code;
     } rules[] = {
-        {params->reserved8 > 1, -40},    {params->reserved9 < 0, -41},  {params->reserved12 > 0, -42},
-        {params->reserved13 > 0, -43},   {params->snrMode > 2, -44},    {params->snrAmountA > 16, -45},
-        {params->snrAmountB > 48, -46},  {params->reserved17 < 0, -47}, {params->slowLevelQ10 < 0, -49},
-        {params->extraGainQ10 < 0, -50}, {params->ignorePeak > 1, -51},
+        {params->spareSwitch > 1, kVqeAgcBadSpareSwitch},
+        {params->spareCount < 0, kVqeAgcBadSpareCount},
+        {params->spareLevelA > 0, kVqeAgcBadSpareLevelA},
+        {params->spareLevelB > 0, kVqeAgcBadSpareLevelB},
+        {params->snrMode > 2, kVqeAgcBadSnrMode},
+        {params->snrAmountA > 16, kVqeAgcBadSnrAmountA},
+        {params->snrAmountB > 48, kVqeAgcBadSnrAmountB},
+        {params->spareAmount < 0, kVqeAgcBadSpareAmount},
+        {params->slowLevelQ10 < 0, kVqeAgcBadSlowLevelCoef},
+        {params->extraGainQ10 < 0, kVqeAgcBadExtraGainCoef},
+        {params->ignorePeak > 1, kVqeAgcBadIgnorePeak},
     };
     for (const auto& rule : rules) {
         if (rule.bad) {
@@ -305,7 +345,6 @@ void AudioVqeAgcSetParamsValue(VqeAgcChannel* channel, const VqeAgcParams* param
 
 void AudioVqeAgcSetParamsImproveSnr(VqeAgcChannel* channel, const VqeAgcParams* params)
 {
-    constexpr float kMostFirstGainDb = 20.0f;
     channel->snrImprovementDb = static_cast<float>(3 * params->snrMode);
     channel->maxGainDb = static_cast<float>(params->maxGainQuarterDb) * 0.25f;
     channel->gainDb = std::min(channel->maxGainDb, kMostFirstGainDb);
@@ -319,7 +358,7 @@ int32_t AudioVqeAgcSetParams(VqeAgcState* state, const VqeAgcParams* params, int
         return error;
     }
     if (bad_channel_count(state->channelCount)) {
-        return -52;
+        return kVqeAgcSetBadChannels;
     }
     if (const int32_t error = AudioVqeAgcCheckParams(params); error != 0) {
         return error;
@@ -327,10 +366,10 @@ int32_t AudioVqeAgcSetParams(VqeAgcState* state, const VqeAgcParams* params, int
     for (int i = 0; i < state->channelCount; ++i) {
         VqeAgcChannel* const channel = state->channels[i];
         if (channel == nullptr) {
-            return -9;
+            return kVqeAgcSetNullChannel;
         }
         if (misaligned(channel, 8)) {
-            return -10;
+            return kVqeAgcSetMisalignedChannel;
         }
         AudioVqeAgcSetParamsValue(channel, params);
         AudioVqeAgcSetParamsImproveSnr(channel, params);
@@ -343,35 +382,35 @@ int32_t AudioVqeVoiceAgcApplyCheck(const VqeAgcState* state, const VqeFreqData* 
                                    const float* scratch)
 {
     if (state == nullptr) {
-        return -11;
+        return kVqeAgcApplyNullState;
     }
     if (misaligned(state, 8)) {
-        return -12;
+        return kVqeAgcApplyMisalignedState;
     }
     if (data == nullptr) {
-        return -13;
+        return kVqeAgcNullData;
     }
     if (misaligned(data, 8)) {
-        return -14;
+        return kVqeAgcMisalignedData;
     }
     if (fft_length != 512 && fft_length != 1024) {
-        return -16;
+        return kVqeAgcBadFftLength;
     }
     if (scratch == nullptr) {
-        return -17;
+        return kVqeAgcNullScratch;
     }
     if (misaligned(scratch, 8)) {
-        return -18;
+        return kVqeAgcMisalignedScratch;
     }
-    return bad_channel_count(state->channelCount) ? -15 : 0;
+    return bad_channel_count(state->channelCount) ? kVqeAgcApplyBadChannels : 0;
 }
 
 int32_t AudioVqeVoiceAgcApplyCheckNull(const VqeAgcChannel* channel)
 {
     if (channel == nullptr) {
-        return -21;
+        return kVqeAgcApplyNullChannel;
     }
-    return misaligned(channel, 8) ? -20 : 0;
+    return misaligned(channel, 8) ? kVqeAgcApplyMisalignedChannel : 0;
 }
 
 void AudioVqeAgcApplySetParams(VqeAgcChannel* channel, int32_t fft_length, const VqeFreqData*)
@@ -384,7 +423,7 @@ int32_t AudioVqeAgcCheckMem(const VqeAgcChannel* channel)
     const bool intact = channel->guard1 == kGuardWord && channel->guard2 == kGuardWord &&
                         channel->guard3 == kGuardWord && channel->guard4 == kGuardWord &&
                         channel->guard5 == kGuardWord && channel->guard6 == kGuardWord;
-    return intact ? 0 : -22;
+    return intact ? 0 : kVqeAgcGuardBroken;
 }
 
 int32_t AudioVqeVoiceAgcApply(VqeAgcState* state, VqeFreqData* data, int32_t fft_length, float* scratch)
@@ -467,14 +506,14 @@ void AudioVqeAgcGainCalc(VqeAgcChannel* channel)
     channel->extraGainDb = channel->extraGainCoef * extra + (1.0f - channel->extraGainCoef) * channel->extraGainDb;
 
     float& gain = channel->gainDb;
-    if (level >= target - 0.5f) {
-        if (level > 15.0f) {
-            gain = gain - level + 15.0f;
-        } else if (level > target + 3.0f) {
-            gain -= 5.0f * step;
-        } else if (level > target + 2.0f) {
-            gain -= 3.0f * step;
-        } else if (gain > 0.0f && channel->snrDb < 3.0f && level > target) {
+    if (level >= target - kAtTargetWithinDb) {
+        if (level > kMostLevelDb) {
+            gain = gain - level + kMostLevelDb;
+        } else if (level > target + kFarAboveDb) {
+            gain -= kFarAboveSteps * step;
+        } else if (level > target + kAboveDb) {
+            gain -= kAboveSteps * step;
+        } else if (gain > 0.0f && channel->snrDb < kNoisyBelowSnrDb && level > target) {
             gain -= step;
         }
     }
@@ -546,9 +585,9 @@ float AudioVqeVoiceAgcAvgLevelDb(float amplitude)
 // A peak may not rise faster than the mean allows.
 void AudioVqeVoiceAgcChange(VqeAgcChannel* channel, float mean_change_db, float peak_change_db, float peak_db)
 {
-    if (mean_change_db > 0.0f && peak_change_db > 15.0f * mean_change_db) {
-        peak_db = channel->peakDb + 15.0f * mean_change_db;
-    } else if (mean_change_db <= 0.0f && peak_change_db > 1.0f) {
+    if (mean_change_db > 0.0f && peak_change_db > kPeakRiseOverMeanRise * mean_change_db) {
+        peak_db = channel->peakDb + kPeakRiseOverMeanRise * mean_change_db;
+    } else if (mean_change_db <= 0.0f && peak_change_db > kPeakJumpDb) {
         peak_db = channel->peakDb + peak_change_db / 2.0f;
     }
     channel->peakDb = peak_db;
@@ -561,7 +600,7 @@ float AudioVqeAgcNoisePowerTranslate(float power)
 
 void AudioVqeAgcGetXcorrCoe(VqeAgcChannel* channel)
 {
-    channel->correlation *= 0.8f;
+    channel->correlation *= kCorrelationKept;
 }
 
 }  // extern "C"

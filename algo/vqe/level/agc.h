@@ -15,31 +15,81 @@
 constexpr int kAgcSubBands = 108;
 
 struct VqeAgcParams {
-    int8_t targetQuarterDb;
-    int8_t speechThresholdDb;
-    uint8_t maxGainQuarterDb;
-    int8_t minGainQuarterDb;
-    uint8_t gainStepCentiDb;  // for each frame
-    int8_t raiseConfidenceQ7;
-    int8_t lowLevelDb;  // below it the extra gain comes in
-    int8_t extraGainQuarterDb;
-    uint8_t reserved8;
-    int8_t reserved9;
-    uint8_t reserved10[2];
-    int8_t reserved12;
-    int8_t reserved13;
-    uint8_t snrMode;
-    uint8_t snrAmountA;
-    uint8_t snrAmountB;
-    int8_t reserved17;
+    int8_t targetQuarterDb;     // of the speech's peaks, -120 .. 120
+    int8_t speechThresholdDb;   // quieter frames are no speech; up to -20
+    uint8_t maxGainQuarterDb;   // up to 240; the gain starts here, at 20 dB at most
+    int8_t minGainQuarterDb;    // -120 .. 0
+    uint8_t gainStepCentiDb;    // for each frame, 1 .. 10
+    int8_t raiseConfidenceQ7;   // no effect
+    int8_t lowLevelDb;          // below it the extra gain comes in; -80 .. 0
+    int8_t extraGainQuarterDb;  // the most of it
+    // From here to clipFrames: checked as stored sets expect, without effect on the sound.
+    uint8_t spareSwitch;  // 0 .. 1
+    int8_t spareCount;    // from 0
+    uint8_t reserved[2];
+    int8_t spareLevelA;  // up to 0
+    int8_t spareLevelB;  // up to 0
+    uint8_t snrMode;     // 0 .. 2
+    uint8_t snrAmountA;  // sixteenths, up to 16
+    uint8_t snrAmountB;  // sixteenths, up to 48
+    int8_t spareAmount;  // from 0
     int8_t clipThresholdDb;
     int8_t clipFrames;
-    int8_t slowLevelQ10;  // smoothing coefficients
-    int8_t extraGainQ10;
-    uint8_t ignorePeak;  // 1: speech is decided without the frame's peak
-    uint8_t levelMode;   // with a mode flag: the speech level leaves the stored gain out
+    int8_t slowLevelQ10;  // share of the new value in the slow level, from 0
+    int8_t extraGainQ10;  // and in the extra gain
+    uint8_t ignorePeak;   // 1: speech is decided without the frame's peak
+    uint8_t levelMode;    // not 0, in car mode: the speech level leaves the stored gain out
 };
 static_assert(sizeof(VqeAgcParams) == 24);
+
+enum VqeAgcCode : int32_t {
+    // GetSize and Init
+    kVqeAgcSizeBadChannels = -1,
+    kVqeAgcNullSize = -2,
+    kVqeAgcMisalignedSize = -3,
+    kVqeAgcInitNullState = -4,
+    kVqeAgcInitMisalignedState = -5,
+    kVqeAgcBadRate = -7,
+    kVqeAgcInitBadChannels = -8,
+    // SetParams
+    kVqeAgcSetNullChannel = -9,
+    kVqeAgcSetMisalignedChannel = -10,
+    kVqeAgcSetNullState = -29,
+    kVqeAgcSetMisalignedState = -30,
+    kVqeAgcNullParams = -31,
+    kVqeAgcMisalignedParams = -32,
+    kVqeAgcSetBadChannels = -52,
+    // A field out of its range
+    kVqeAgcBadTarget = -33,
+    kVqeAgcBadSpeechThreshold = -34,
+    kVqeAgcBadMaxGain = -35,
+    kVqeAgcBadMinGain = -36,
+    kVqeAgcBadGainStep = -37,
+    kVqeAgcBadLowLevel = -38,
+    kVqeAgcBadSpareSwitch = -40,
+    kVqeAgcBadSpareCount = -41,
+    kVqeAgcBadSpareLevelA = -42,
+    kVqeAgcBadSpareLevelB = -43,
+    kVqeAgcBadSnrMode = -44,
+    kVqeAgcBadSnrAmountA = -45,
+    kVqeAgcBadSnrAmountB = -46,
+    kVqeAgcBadSpareAmount = -47,
+    kVqeAgcBadSlowLevelCoef = -49,
+    kVqeAgcBadExtraGainCoef = -50,
+    kVqeAgcBadIgnorePeak = -51,
+    // Apply
+    kVqeAgcApplyNullState = -11,
+    kVqeAgcApplyMisalignedState = -12,
+    kVqeAgcNullData = -13,
+    kVqeAgcMisalignedData = -14,
+    kVqeAgcApplyBadChannels = -15,
+    kVqeAgcBadFftLength = -16,
+    kVqeAgcNullScratch = -17,
+    kVqeAgcMisalignedScratch = -18,
+    kVqeAgcApplyMisalignedChannel = -20,
+    kVqeAgcApplyNullChannel = -21,
+    kVqeAgcGuardBroken = -22,
+};
 
 struct VqeAgcChannel {
     uint32_t guard1;

@@ -161,12 +161,36 @@ TEST(Agc, ChecksParametersBeforeItStoresThem)
 {
     Agc agc;
     const struct {
-        int byte, value, result;
-    } cases[] = {{0, 121, -33}, {0, -121, -33}, {1, -19, -34}, {2, 241, -35}, {3, -121, -36}, {3, 1, -36},
-                 {4, 0, -37},   {4, 11, -37},   {6, -81, -38}, {6, 1, -38},   {8, 2, -40},    {9, -1, -41},
-                 {12, 1, -42},  {13, 1, -43},   {14, 3, -44},  {15, 17, -45}, {16, 49, -46},  {17, -1, -47},
-                 {20, -1, -49}, {21, -1, -50},  {22, 2, -51},  {0, 120, 0},   {2, 240, 0},    {3, -120, 0},
-                 {15, 16, 0},   {16, 48, 0},    {20, 0, 0},    {21, 0, 0}};
+        size_t byte;
+        int value, result;
+    } cases[] = {{offsetof(VqeAgcParams, targetQuarterDb), 121, kVqeAgcBadTarget},
+                 {offsetof(VqeAgcParams, targetQuarterDb), -121, kVqeAgcBadTarget},
+                 {offsetof(VqeAgcParams, speechThresholdDb), -19, kVqeAgcBadSpeechThreshold},
+                 {offsetof(VqeAgcParams, maxGainQuarterDb), 241, kVqeAgcBadMaxGain},
+                 {offsetof(VqeAgcParams, minGainQuarterDb), -121, kVqeAgcBadMinGain},
+                 {offsetof(VqeAgcParams, minGainQuarterDb), 1, kVqeAgcBadMinGain},
+                 {offsetof(VqeAgcParams, gainStepCentiDb), 0, kVqeAgcBadGainStep},
+                 {offsetof(VqeAgcParams, gainStepCentiDb), 11, kVqeAgcBadGainStep},
+                 {offsetof(VqeAgcParams, lowLevelDb), -81, kVqeAgcBadLowLevel},
+                 {offsetof(VqeAgcParams, lowLevelDb), 1, kVqeAgcBadLowLevel},
+                 {offsetof(VqeAgcParams, spareSwitch), 2, kVqeAgcBadSpareSwitch},
+                 {offsetof(VqeAgcParams, spareCount), -1, kVqeAgcBadSpareCount},
+                 {offsetof(VqeAgcParams, spareLevelA), 1, kVqeAgcBadSpareLevelA},
+                 {offsetof(VqeAgcParams, spareLevelB), 1, kVqeAgcBadSpareLevelB},
+                 {offsetof(VqeAgcParams, snrMode), 3, kVqeAgcBadSnrMode},
+                 {offsetof(VqeAgcParams, snrAmountA), 17, kVqeAgcBadSnrAmountA},
+                 {offsetof(VqeAgcParams, snrAmountB), 49, kVqeAgcBadSnrAmountB},
+                 {offsetof(VqeAgcParams, spareAmount), -1, kVqeAgcBadSpareAmount},
+                 {offsetof(VqeAgcParams, slowLevelQ10), -1, kVqeAgcBadSlowLevelCoef},
+                 {offsetof(VqeAgcParams, extraGainQ10), -1, kVqeAgcBadExtraGainCoef},
+                 {offsetof(VqeAgcParams, ignorePeak), 2, kVqeAgcBadIgnorePeak},
+                 {offsetof(VqeAgcParams, targetQuarterDb), 120, 0},
+                 {offsetof(VqeAgcParams, maxGainQuarterDb), 240, 0},
+                 {offsetof(VqeAgcParams, minGainQuarterDb), -120, 0},
+                 {offsetof(VqeAgcParams, snrAmountA), 16, 0},
+                 {offsetof(VqeAgcParams, snrAmountB), 48, 0},
+                 {offsetof(VqeAgcParams, slowLevelQ10), 0, 0},
+                 {offsetof(VqeAgcParams, extraGainQ10), 0, 0}};
     for (const auto& test : cases) {
         agc.params = gentle();
         reinterpret_cast<uint8_t*>(&agc.params)[test.byte] = static_cast<uint8_t>(test.value);
@@ -175,10 +199,10 @@ TEST(Agc, ChecksParametersBeforeItStoresThem)
     agc.params = gentle();
     EXPECT_EQ(AudioVqeAgcSetParams(agc.state(), &agc.params, 0), 0);
     agc.params = {};
-    EXPECT_EQ(AudioVqeAgcSetParams(agc.state(), &agc.params, 0), -34);
+    EXPECT_EQ(AudioVqeAgcSetParams(agc.state(), &agc.params, 0), kVqeAgcBadSpeechThreshold);
     EXPECT_EQ(agc.channel().targetDb, -6);
     agc.state()->channelCount = 9;
-    EXPECT_EQ(AudioVqeAgcSetParams(agc.state(), &agc.params, 0), -52);
+    EXPECT_EQ(AudioVqeAgcSetParams(agc.state(), &agc.params, 0), kVqeAgcSetBadChannels);
 }
 
 }  // namespace

@@ -55,36 +55,36 @@ TEST(Arguments, OfTheAgc)
     VqeFreqData* const data = other;
     float* const scratch = other;
     uint32_t size = 0;
-    expect({{AudioVqeAgcGetSize(0, &size), -1},
-            {AudioVqeAgcGetSize(9, &size), -1},
-            {AudioVqeAgcGetSize(2, nullptr), -2},
-            {AudioVqeAgcGetSize(2, odd_size()), -3},
+    expect({{AudioVqeAgcGetSize(0, &size), kVqeAgcSizeBadChannels},
+            {AudioVqeAgcGetSize(9, &size), kVqeAgcSizeBadChannels},
+            {AudioVqeAgcGetSize(2, nullptr), kVqeAgcNullSize},
+            {AudioVqeAgcGetSize(2, odd_size()), kVqeAgcMisalignedSize},
             {AudioVqeAgcGetSize(2, &size), 0},
             {static_cast<int32_t>(size), 2 * 14256 + 80},
-            {AudioVqeAgcInit(nullptr, 16000, 160, 1), -4},
-            {AudioVqeAgcInit(odd<VqeAgcState>(), 16000, 160, 1), -5},
-            {AudioVqeAgcInit(state, 8000, 160, 1), -7},
-            {AudioVqeAgcInit(state, 16000, 160, 0), -8},
+            {AudioVqeAgcInit(nullptr, 16000, 160, 1), kVqeAgcInitNullState},
+            {AudioVqeAgcInit(odd<VqeAgcState>(), 16000, 160, 1), kVqeAgcInitMisalignedState},
+            {AudioVqeAgcInit(state, 8000, 160, 1), kVqeAgcBadRate},
+            {AudioVqeAgcInit(state, 16000, 160, 0), kVqeAgcInitBadChannels},
             {AudioVqeAgcInit(state, 16000, 160, 1), 0},
-            {AudioVqeAgcSetParams(nullptr, params, 0), -29},
-            {AudioVqeAgcSetParams(odd<VqeAgcState>(), params, 0), -30},
-            {AudioVqeAgcSetParams(state, nullptr, 0), -31},
-            {AudioVqeAgcSetParams(state, odd<VqeAgcParams>(), 0), -32},
-            {AudioVqeVoiceAgcApply(nullptr, data, 512, scratch), -11},
-            {AudioVqeVoiceAgcApply(odd<VqeAgcState>(), data, 512, scratch), -12},
-            {AudioVqeVoiceAgcApply(state, nullptr, 512, scratch), -13},
-            {AudioVqeVoiceAgcApply(state, odd<VqeFreqData>(), 512, scratch), -14},
-            {AudioVqeVoiceAgcApply(state, data, 256, scratch), -16},
-            {AudioVqeVoiceAgcApply(state, data, 512, nullptr), -17},
-            {AudioVqeVoiceAgcApply(state, data, 512, odd<float>()), -18}});
+            {AudioVqeAgcSetParams(nullptr, params, 0), kVqeAgcSetNullState},
+            {AudioVqeAgcSetParams(odd<VqeAgcState>(), params, 0), kVqeAgcSetMisalignedState},
+            {AudioVqeAgcSetParams(state, nullptr, 0), kVqeAgcNullParams},
+            {AudioVqeAgcSetParams(state, odd<VqeAgcParams>(), 0), kVqeAgcMisalignedParams},
+            {AudioVqeVoiceAgcApply(nullptr, data, 512, scratch), kVqeAgcApplyNullState},
+            {AudioVqeVoiceAgcApply(odd<VqeAgcState>(), data, 512, scratch), kVqeAgcApplyMisalignedState},
+            {AudioVqeVoiceAgcApply(state, nullptr, 512, scratch), kVqeAgcNullData},
+            {AudioVqeVoiceAgcApply(state, odd<VqeFreqData>(), 512, scratch), kVqeAgcMisalignedData},
+            {AudioVqeVoiceAgcApply(state, data, 256, scratch), kVqeAgcBadFftLength},
+            {AudioVqeVoiceAgcApply(state, data, 512, nullptr), kVqeAgcNullScratch},
+            {AudioVqeVoiceAgcApply(state, data, 512, odd<float>()), kVqeAgcMisalignedScratch}});
     state->channels[0]->guard4 = 0;
-    expect({{AudioVqeVoiceAgcApply(state, data, 512, scratch), -22}});
+    expect({{AudioVqeVoiceAgcApply(state, data, 512, scratch), kVqeAgcGuardBroken}});
     state->channels[0] = odd<VqeAgcChannel>();
-    expect({{AudioVqeVoiceAgcApply(state, data, 512, scratch), -20}});
+    expect({{AudioVqeVoiceAgcApply(state, data, 512, scratch), kVqeAgcApplyMisalignedChannel}});
     state->channels[0] = nullptr;
-    expect({{AudioVqeVoiceAgcApply(state, data, 512, scratch), -21}});
+    expect({{AudioVqeVoiceAgcApply(state, data, 512, scratch), kVqeAgcApplyNullChannel}});
     state->channelCount = 0;
-    expect({{AudioVqeVoiceAgcApply(state, data, 512, scratch), -15}});
+    expect({{AudioVqeVoiceAgcApply(state, data, 512, scratch), kVqeAgcApplyBadChannels}});
 }
 
 TEST(Arguments, OfTheDrc)
@@ -95,32 +95,35 @@ TEST(Arguments, OfTheDrc)
     int32_t* const scratch = other;
     int32_t* frames[] = {odd<int32_t>()};
     uint32_t size = 0;
-    expect({{AudioVqeDrcGetSize(0, &size), -1},
-            {AudioVqeDrcGetSize(2, nullptr), -7},
-            {AudioVqeDrcGetSize(2, odd_size()), -8},
+    expect({{AudioVqeDrcGetSize(0, &size), kVqeDrcSizeBadChannels},
+            {AudioVqeDrcGetSize(2, nullptr), kVqeDrcNullSize},
+            {AudioVqeDrcGetSize(2, odd_size()), kVqeDrcMisalignedSize},
             {AudioVqeDrcGetSize(2, &size), 0},
             {static_cast<int32_t>(size), 2 * 96 + 80},
-            {AudioVqeDrcInit(nullptr, 16000, 1, 160), -2},
-            {AudioVqeDrcInit(odd<VqeDrcState>(), 16000, 1, 160), -3},
-            {AudioVqeDrcInit(state, 8000, 1, 160), -4},
-            {AudioVqeDrcInit(state, 16000, 9, 160), -5},
+            {AudioVqeDrcInit(nullptr, 16000, 1, 160), kVqeDrcInitNullState},
+            {AudioVqeDrcInit(odd<VqeDrcState>(), 16000, 1, 160), kVqeDrcInitMisalignedState},
+            {AudioVqeDrcInit(state, 8000, 1, 160), kVqeDrcBadRate},
+            {AudioVqeDrcInit(state, 16000, 9, 160), kVqeDrcInitBadChannels},
             {AudioVqeDrcInit(state, 16000, 1, 160), 0},
-            {AudioVqeDrcSetParams(nullptr, params), -9},
-            {AudioVqeDrcSetParams(odd<VqeDrcState>(), params), -10},
-            {AudioVqeDrcSetParams(state, nullptr), -11},
-            {AudioVqeDrcSetParams(state, odd<VqeDrcParams>()), -12},
-            {AudioVqeVoiceDrcApply(nullptr, frames, scratch), -31},
-            {AudioVqeVoiceDrcApply(odd<VqeDrcState>(), frames, scratch), -32},
-            {AudioVqeVoiceDrcApply(state, nullptr, scratch), -33},
-            {AudioVqeVoiceDrcApply(state, frames, nullptr), -36},
-            {AudioVqeVoiceDrcApply(state, frames, odd<int32_t>()), -37},
-            {AudioVqeVoiceDrcApply(state, frames, scratch), -34}});
+            {AudioVqeDrcSetParams(nullptr, params), kVqeDrcSetNullState},
+            {AudioVqeDrcSetParams(odd<VqeDrcState>(), params), kVqeDrcSetMisalignedState},
+            {AudioVqeDrcSetParams(state, nullptr), kVqeDrcNullParams},
+            {AudioVqeDrcSetParams(state, odd<VqeDrcParams>()), kVqeDrcMisalignedParams},
+            {AudioVqeVoiceDrcApply(nullptr, frames, scratch), kVqeDrcApplyNullState},
+            {AudioVqeVoiceDrcApply(odd<VqeDrcState>(), frames, scratch), kVqeDrcApplyMisalignedState},
+            {AudioVqeVoiceDrcApply(state, nullptr, scratch), kVqeDrcNullFrames},
+            {AudioVqeVoiceDrcApply(state, frames, nullptr), kVqeDrcNullScratch},
+            {AudioVqeVoiceDrcApply(state, frames, odd<int32_t>()), kVqeDrcMisalignedScratch},
+            {AudioVqeVoiceDrcApply(state, frames, scratch), kVqeDrcMisalignedFrame}});
     state->channels[0] = odd<VqeDrcChannel>();
-    expect({{AudioVqeDrcSetParams(state, params), -15}, {AudioVqeVoiceDrcApply(state, frames, scratch), -39}});
+    expect({{AudioVqeDrcSetParams(state, params), kVqeDrcSetMisalignedChannel},
+            {AudioVqeVoiceDrcApply(state, frames, scratch), kVqeDrcApplyMisalignedChannel}});
     state->channels[0] = nullptr;
-    expect({{AudioVqeDrcSetParams(state, params), -14}, {AudioVqeVoiceDrcApply(state, frames, scratch), -38}});
+    expect({{AudioVqeDrcSetParams(state, params), kVqeDrcSetNullChannel},
+            {AudioVqeVoiceDrcApply(state, frames, scratch), kVqeDrcApplyNullChannel}});
     state->channelCount = 9;
-    expect({{AudioVqeDrcSetParams(state, params), -13}, {AudioVqeVoiceDrcApply(state, frames, scratch), -35}});
+    expect({{AudioVqeDrcSetParams(state, params), kVqeDrcSetBadChannels},
+            {AudioVqeVoiceDrcApply(state, frames, scratch), kVqeDrcApplyBadChannels}});
 }
 
 TEST(Arguments, OfTheLimiter)
@@ -132,36 +135,39 @@ TEST(Arguments, OfTheLimiter)
     int32_t* in[] = {odd<int32_t>()};
     int16_t* out[] = {odd<int16_t>()};
     uint32_t size = 0;
-    expect({{AudioVqeLimiterGetSize(0, &size), -1},
-            {AudioVqeLimiterGetSize(2, nullptr), -2},
-            {AudioVqeLimiterGetSize(2, odd_size()), -3},
+    expect({{AudioVqeLimiterGetSize(0, &size), kVqeLimiterSizeBadChannels},
+            {AudioVqeLimiterGetSize(2, nullptr), kVqeLimiterNullSize},
+            {AudioVqeLimiterGetSize(2, odd_size()), kVqeLimiterMisalignedSize},
             {AudioVqeLimiterGetSize(2, &size), 0},
             {static_cast<int32_t>(size), 2 * 72 + 80},
-            {AudioVqeLimiterInit(nullptr, 16000, 1, 160), -4},
-            {AudioVqeLimiterInit(odd<VqeLimiterState>(), 16000, 1, 160), -5},
-            {AudioVqeLimiterInit(state, 8000, 1, 160), -6},
-            {AudioVqeLimiterInit(state, 16000, 0, 160), -7},
+            {AudioVqeLimiterInit(nullptr, 16000, 1, 160), kVqeLimiterInitNullState},
+            {AudioVqeLimiterInit(odd<VqeLimiterState>(), 16000, 1, 160), kVqeLimiterInitMisalignedState},
+            {AudioVqeLimiterInit(state, 8000, 1, 160), kVqeLimiterBadRate},
+            {AudioVqeLimiterInit(state, 16000, 0, 160), kVqeLimiterInitBadChannels},
             {AudioVqeLimiterInit(state, 16000, 1, 160), 0},
-            {AudioVqeLimiterSetParams(nullptr, params), -9},
-            {AudioVqeLimiterSetParams(odd<VqeLimiterState>(), params), -10},
-            {AudioVqeLimiterSetParams(state, nullptr), -11},
-            {AudioVqeLimiterSetParams(state, odd<VqeLimiterParams>()), -12},
-            {AudioVqeVoiceLimiterApply(nullptr, in, out, scratch), -27},
-            {AudioVqeVoiceLimiterApply(odd<VqeLimiterState>(), in, out, scratch), -28},
-            {AudioVqeVoiceLimiterApply(state, nullptr, out, scratch), -29},
-            {AudioVqeVoiceLimiterApply(state, in, nullptr, scratch), -26},
-            {AudioVqeVoiceLimiterApply(state, in, out, nullptr), -31},
-            {AudioVqeVoiceLimiterApply(state, in, out, odd<int32_t>()), -32},
-            {AudioVqeVoiceLimiterApply(state, in, out, scratch), -30}});
+            {AudioVqeLimiterSetParams(nullptr, params), kVqeLimiterSetNullState},
+            {AudioVqeLimiterSetParams(odd<VqeLimiterState>(), params), kVqeLimiterSetMisalignedState},
+            {AudioVqeLimiterSetParams(state, nullptr), kVqeLimiterNullParams},
+            {AudioVqeLimiterSetParams(state, odd<VqeLimiterParams>()), kVqeLimiterMisalignedParams},
+            {AudioVqeVoiceLimiterApply(nullptr, in, out, scratch), kVqeLimiterApplyNullState},
+            {AudioVqeVoiceLimiterApply(odd<VqeLimiterState>(), in, out, scratch), kVqeLimiterApplyMisalignedState},
+            {AudioVqeVoiceLimiterApply(state, nullptr, out, scratch), kVqeLimiterNullInputs},
+            {AudioVqeVoiceLimiterApply(state, in, nullptr, scratch), kVqeLimiterNullOutputs},
+            {AudioVqeVoiceLimiterApply(state, in, out, nullptr), kVqeLimiterNullScratch},
+            {AudioVqeVoiceLimiterApply(state, in, out, odd<int32_t>()), kVqeLimiterMisalignedScratch},
+            {AudioVqeVoiceLimiterApply(state, in, out, scratch), kVqeLimiterMisalignedInput}});
     in[0] = other;
-    expect({{AudioVqeVoiceLimiterApply(state, in, out, scratch), -25}});
+    expect({{AudioVqeVoiceLimiterApply(state, in, out, scratch), kVqeLimiterMisalignedOutput}});
     out[0] = other;
     state->channels[0] = odd<VqeLimiterChannel>();
-    expect({{AudioVqeLimiterSetParams(state, params), -15}, {AudioVqeVoiceLimiterApply(state, in, out, scratch), -35}});
+    expect({{AudioVqeLimiterSetParams(state, params), kVqeLimiterSetMisalignedChannel},
+            {AudioVqeVoiceLimiterApply(state, in, out, scratch), kVqeLimiterApplyMisalignedChannel}});
     state->channels[0] = nullptr;
-    expect({{AudioVqeLimiterSetParams(state, params), -14}, {AudioVqeVoiceLimiterApply(state, in, out, scratch), -34}});
+    expect({{AudioVqeLimiterSetParams(state, params), kVqeLimiterSetNullChannel},
+            {AudioVqeVoiceLimiterApply(state, in, out, scratch), kVqeLimiterApplyNullChannel}});
     state->channelCount = 9;
-    expect({{AudioVqeLimiterSetParams(state, params), -13}, {AudioVqeVoiceLimiterApply(state, in, out, scratch), -33}});
+    expect({{AudioVqeLimiterSetParams(state, params), kVqeLimiterSetBadChannels},
+            {AudioVqeVoiceLimiterApply(state, in, out, scratch), kVqeLimiterApplyBadChannels}});
 }
 
 TEST(Arguments, OfTheEq)
@@ -172,30 +178,30 @@ TEST(Arguments, OfTheEq)
     VqeFreqData* const data = other;
     float* const scratch = other;
     uint32_t size = 0;
-    expect({{AudioVqeEqGetSize(nullptr), -14},
-            {AudioVqeEqGetSize(odd_size()), -15},
+    expect({{AudioVqeEqGetSize(nullptr), kVqeEqNullSize},
+            {AudioVqeEqGetSize(odd_size()), kVqeEqMisalignedSize},
             {AudioVqeEqGetSize(&size), 0},
             {static_cast<int32_t>(size), 29344},
-            {AudioVqeEqFirInit(nullptr, 512, 160, 16000, 1), -1},
-            {AudioVqeEqFirInit(odd<VqeEqState>(), 512, 160, 16000, 1), -2},
-            {AudioVqeEqFirInit(state, 512, 160, 8000, 1), -3},
-            {AudioVqeEqFirInit(state, 256, 160, 16000, 1), -4},
-            {AudioVqeEqFirInit(state, 512, 160, 16000, 9), -5},
+            {AudioVqeEqFirInit(nullptr, 512, 160, 16000, 1), kVqeEqInitNullState},
+            {AudioVqeEqFirInit(odd<VqeEqState>(), 512, 160, 16000, 1), kVqeEqInitMisalignedState},
+            {AudioVqeEqFirInit(state, 512, 160, 8000, 1), kVqeEqInitBadRate},
+            {AudioVqeEqFirInit(state, 256, 160, 16000, 1), kVqeEqBadFftLength},
+            {AudioVqeEqFirInit(state, 512, 160, 16000, 9), kVqeEqInitBadChannels},
             {AudioVqeEqFirInit(state, 512, 160, 16000, 1), 0},
-            {AudioVqeEqFirSetParams(nullptr, params), -17},
-            {AudioVqeEqFirSetParams(odd<VqeEqState>(), params), -18},
-            {AudioVqeEqFirSetParams(state, nullptr), -19},
-            {AudioVqeEqFirSetParams(state, odd<VqeEqParams>()), -20},
-            {AudioVqeVoiceEqApply(nullptr, data, scratch), -6},
-            {AudioVqeVoiceEqApply(odd<VqeEqState>(), data, scratch), -7},
-            {AudioVqeVoiceEqApply(state, nullptr, scratch), -8},
-            {AudioVqeVoiceEqApply(state, odd<VqeFreqData>(), scratch), -9},
-            {AudioVqeVoiceEqApply(state, data, nullptr), -10},
-            {AudioVqeVoiceEqApply(state, data, odd<float>()), -11}});
+            {AudioVqeEqFirSetParams(nullptr, params), kVqeEqSetNullState},
+            {AudioVqeEqFirSetParams(odd<VqeEqState>(), params), kVqeEqSetMisalignedState},
+            {AudioVqeEqFirSetParams(state, nullptr), kVqeEqNullParams},
+            {AudioVqeEqFirSetParams(state, odd<VqeEqParams>()), kVqeEqMisalignedParams},
+            {AudioVqeVoiceEqApply(nullptr, data, scratch), kVqeEqApplyNullState},
+            {AudioVqeVoiceEqApply(odd<VqeEqState>(), data, scratch), kVqeEqApplyMisalignedState},
+            {AudioVqeVoiceEqApply(state, nullptr, scratch), kVqeEqNullData},
+            {AudioVqeVoiceEqApply(state, odd<VqeFreqData>(), scratch), kVqeEqMisalignedData},
+            {AudioVqeVoiceEqApply(state, data, nullptr), kVqeEqNullScratch},
+            {AudioVqeVoiceEqApply(state, data, odd<float>()), kVqeEqMisalignedScratch}});
     state->rate = 8000;
-    expect({{AudioVqeVoiceEqApply(state, data, scratch), -13}});
+    expect({{AudioVqeVoiceEqApply(state, data, scratch), kVqeEqApplyBadRate}});
     state->channelCount = 0;
-    expect({{AudioVqeVoiceEqApply(state, data, scratch), -12}});
+    expect({{AudioVqeVoiceEqApply(state, data, scratch), kVqeEqApplyBadChannels}});
 }
 
 TEST(Arguments, OfComfortNoiseAndPreGain)
@@ -205,23 +211,23 @@ TEST(Arguments, OfComfortNoiseAndPreGain)
     VqeDpgaParams* const params = other;
     int16_t* channels[] = {nullptr};
     uint32_t size = 0;
-    expect({{AudioVqeFmpGetSize(nullptr, 1), -17},
-            {AudioVqeFmpGetSize(&size, 2), -8},
+    expect({{AudioVqeFmpGetSize(nullptr, 1), kVqeFmpNullSize},
+            {AudioVqeFmpGetSize(&size, 2), kVqeFmpBadInstances},
             {AudioVqeFmpGetSize(&size, 1), 0},
             {static_cast<int32_t>(size), 528},
-            {AudioGpgaGetSize(nullptr), -9},
+            {AudioGpgaGetSize(nullptr), kVqeDpgaNullSize},
             {AudioGpgaGetSize(&size), 0},
             {static_cast<int32_t>(size), 164},
-            {AudioDpgaInit(state, 8000, 160), -2},
+            {AudioDpgaInit(state, 8000, 160), kVqeDpgaBadRate},
             {AudioDpgaInit(state, 48000, 480), 0},
-            {AudioDpgaSetParams(nullptr, params), -1},
-            {AudioDpgaSetParams(state, nullptr), -3},
-            {AudioDpgaGetParams(nullptr, params), -1},
-            {AudioDpgaGetParams(state, nullptr), -3},
-            {AudioDpgaApply(nullptr, channels, 1, 0, 0), -1},
-            {AudioDpgaApply(state, nullptr, 1, 0, 0), -4},
-            {AudioDpgaApply(state, channels, 0, 0, 0), -5},
-            {AudioDpgaApply(state, channels, 1, 0, 0), -4}});
+            {AudioDpgaSetParams(nullptr, params), kVqeDpgaNullState},
+            {AudioDpgaSetParams(state, nullptr), kVqeDpgaNullParams},
+            {AudioDpgaGetParams(nullptr, params), kVqeDpgaNullState},
+            {AudioDpgaGetParams(state, nullptr), kVqeDpgaNullParams},
+            {AudioDpgaApply(nullptr, channels, 1, 0, 0), kVqeDpgaNullState},
+            {AudioDpgaApply(state, nullptr, 1, 0, 0), kVqeDpgaNullChannel},
+            {AudioDpgaApply(state, channels, 0, 0, 0), kVqeDpgaBadChannels},
+            {AudioDpgaApply(state, channels, 1, 0, 0), kVqeDpgaNullChannel}});
 }
 
 }  // namespace

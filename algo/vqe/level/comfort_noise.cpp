@@ -9,6 +9,34 @@
 
 namespace {
 
+// Smoothing of a band's level: the shares of the old and of the new value.
+struct Smoothing {
+    float kept, taken;
+};
+constexpr Smoothing kHalfway = {0.5f, 0.5f};
+constexpr Smoothing kSlowTrackerRise = {0.994f, 0.006f};
+constexpr Smoothing kFloorRise = {0.99f, 0.01f};
+constexpr Smoothing kFloorFall = {0.7f, 0.3f};
+
+// Speech: more than kSpeechBands bands stand above their slow trackers by their factor.
+constexpr int kSpeechBands = 4;
+constexpr float kLeastLevel = 0.0390625f;  // magnitude
+constexpr float speech_factor(int band)
+{
+    return band < 8 ? 2.8f : band < 17 ? 3.5f : 5.0f;
+}
+
+// When the floor moves, in frames.
+constexpr int kFirstFrames = 9;
+constexpr int kSlowRiseFrom = 250;
+constexpr int kFallAfterSpeech = 3;
+constexpr int kQuieterForFall = 1;
+constexpr int kQuieterForHalfway = 8;
+// A band is louder from this factor over its floor on; the floor follows after four such frames.
+constexpr float kLouderFactor = 2.0f;
+constexpr int kLouderStep = 5;
+constexpr int kLouderForRise = 20;
+
 constexpr int kMostBins = 513;
 using BandEdges = std::array<int16_t, kFmpBands + 1>;
 
@@ -46,20 +74,17 @@ void mark(VqeMaintainTrace* trace, uint32_t step)
 
 // Moves the floor of those bands towards their level for which `moves` holds.
 template <typename Condition>
-void follow(VqeFmpState& state, const float* levels, float kept, float taken, Condition moves)
+void follow(VqeFmpState& state, const float* levels, Smoothing smoothing, Condition moves)
 {
     for (int band = 0; band < kFmpBands; ++band) {
         if (moves(band)) {
-            state.floor[band] = kept * state.floor[band] + taken * levels[band];
+            state.floor[band] = smoothing.kept * state.floor[band] + smoothing.taken * levels[band];
         }
     }
 }
 
 void track_floor(VqeFmpState& state, const float* levels, bool speech, VqeMaintainTrace* trace)
 {
-    constexpr int kFirstFrames = 9;
-    constexpr int kSlowRiseFrom = 250;
-    constexpr int kFallAfterSpeech = 3;
     if (state.frameCounter <= kFirstFrames) {
         AudioVqeFmpFirstEstimateNoise(&state, levels);
     }
@@ -86,7 +111,7 @@ int32_t check_guards(const VqeFmpState& state)
     for (const uint32_t guard : {state.guard1, state.guard2, state.guard3, state.guard4, state.guard5, state.guard6,
                                  state.guard7, state.guard8, state.guard9, state.guard10}) {
         if (guard != kGuardWord) {
-            return -13;
+            return kVqeFmpGuardBroken;
         }
     }
     return 0;
@@ -105,10 +130,10 @@ constinit const std::array<int16_t, 650> AUDIO_VQE_COMMON_PHASE_POSITION_SIN_TAB
 int32_t AudioVqeFmpGetSize(uint32_t* size, int32_t instances)
 {
     if (size == nullptr) {
-        return -17;
+        return kVqeFmpNullSize;
     }
     if (instances != 1) {
-        return -8;
+        return kVqeFmpBadInstances;
     }
     *size = sizeof(VqeFmpState);
     return 0;
@@ -131,13 +156,13 @@ int32_t AudioVqeFmpInit(VqeFmpState* state, int32_t rate, int32_t one, int32_t f
 int32_t AudioVqeFmpSetParams(VqeFmpState* state, const VqeFmpParams* params)
 {
     if (params->addNoise > 1) {
-        return -14;
+        return kVqeFmpBadAddNoise;
     }
     if (params->levelFactor < 1 || params->levelFactor > 10) {
-        return -15;
+        return kVqeFmpBadLevelFactor;
     }
     if (params->mode > 2) {
-        return -16;
+        return kVqeFmpBadMode;
     }
     state->addNoise = params->addNoise;
     state->levelFactor = params->levelFactor;
@@ -239,11 +264,8 @@ void AudioVqeFmpCalcBandMag(const VqeFmpState* state, const float* magnitudes, f
     }
 }
 
-// Speech when more than four bands rise above their slow trackers.
 int32_t AudioVqeFmpFrameVadJudge(VqeFmpState* state, const float* levels)
 {
-    constexpr float kLeastLevel = 0.0390625f;
-    constexpr int kSpeechBands = 4;
     if (state->frameCounter < 2) {
         std::copy_n(levels, kFmpBands, state->slow);
         std::copy_n(levels, kFmpBands, state->fast);
@@ -253,14 +275,15 @@ int32_t AudioVqeFmpFrameVadJudge(VqeFmpState* state, const float* levels)
     for (int band = 0; band < kFmpBands; ++band) {
         float& slow = state->slow[band];
         float& fast = state->fast[band];
-        slow = levels[band] < slow ? levels[band] : 0.994f * slow + 0.006f * levels[band];
-        fast = levels[band] >= fast ? levels[band] : 0.5f * fast + 0.5f * levels[band];
+        slow =
+            levels[band] < slow ? levels[band] : kSlowTrackerRise.kept * slow + kSlowTrackerRise.taken * levels[band];
+        fast = levels[band] >= fast ? levels[band] : kHalfway.kept * fast + kHalfway.taken * levels[band];
         mean += slow;
     }
     mean /= kFmpBands;
     int loud = 0;
     for (int band = 0; band < kFmpBands; ++band) {
-        const float factor = band < 8 ? 2.8f : band < 17 ? 3.5f : 5.0f;
+        const float factor = speech_factor(band);
         const float slow = state->slow[band];
         const float fast = state->fast[band];
         loud += fast > factor * slow || (fast > slow + factor * mean && fast >= kLeastLevel) ? 1 : 0;
@@ -298,7 +321,7 @@ int32_t AudioVqeFmpReviseFrameVad(const float* magnitudes, const float* magnitud
 
 void AudioVqeFmpFirstEstimateNoise(VqeFmpState* state, const float* levels)
 {
-    follow(*state, levels, 0.5f, 0.5f, [](int) { return true; });
+    follow(*state, levels, kHalfway, [](int) { return true; });
 }
 
 void AudioVqeFmpCalcBandSpeechVad(VqeFmpState* state, const float* levels)
@@ -306,7 +329,7 @@ void AudioVqeFmpCalcBandSpeechVad(VqeFmpState* state, const float* levels)
     constexpr int kMostCount = 32767;
     for (int band = 0; band < kFmpBands; ++band) {
         int32_t& louder = state->speechCounters[band];
-        louder = 2.0f * state->floor[band] <= levels[band] ? std::min(louder + 5, kMostCount) : 0;
+        louder = kLouderFactor * state->floor[band] <= levels[band] ? std::min(louder + kLouderStep, kMostCount) : 0;
     }
 }
 
@@ -320,18 +343,19 @@ void AudioVqeFmpCalcBandNoiseVad(VqeFmpState* state, const float* levels)
 
 void AudioVqeFmpSmoothFloorNoise(VqeFmpState* state, const float* levels)
 {
-    follow(*state, levels, 0.5f, 0.5f, [state](int band) { return state->noiseCounters[band] > 8; });
+    follow(*state, levels, kHalfway, [state](int band) { return state->noiseCounters[band] > kQuieterForHalfway; });
 }
 
 void AudioVqeFmpSlowRiseFloorNoise(VqeFmpState* state, const float* levels)
 {
     const int32_t* const louder = state->speechCounters;
-    follow(*state, levels, 0.99f, 0.01f, [louder](int band) { return louder[band] == 0 || louder[band] > 20; });
+    follow(*state, levels, kFloorRise,
+           [louder](int band) { return louder[band] == 0 || louder[band] > kLouderForRise; });
 }
 
 void AudioVqeFmpFastDescendFloorNoise(VqeFmpState* state, const float* levels)
 {
-    follow(*state, levels, 0.7f, 0.3f, [state](int band) { return state->noiseCounters[band] > 1; });
+    follow(*state, levels, kFloorFall, [state](int band) { return state->noiseCounters[band] > kQuieterForFall; });
 }
 
 void AudioVqeFmpInterpolateSpeechMag(const VqeFmpState* state, const float* magnitudes_before, float* floor)

@@ -15,12 +15,23 @@
 constexpr int kFmpBands = 21;
 
 struct VqeFmpParams {
-    uint8_t addNoise;
-    uint8_t levelFactor;
-    uint8_t mode;
+    uint8_t addNoise;     // 0 or 1
+    uint8_t levelFactor;  // 1 .. 10 times the noise floor
+    uint8_t mode;         // 0: fills every frame; 1, 2: only those that lost bins
     uint8_t reserved[5];
 };
 static_assert(sizeof(VqeFmpParams) == 8);
+
+enum VqeFmpCode : int32_t {
+    // Arguments
+    kVqeFmpBadInstances = -8,
+    kVqeFmpGuardBroken = -13,
+    kVqeFmpNullSize = -17,
+    // A field out of its range
+    kVqeFmpBadAddNoise = -14,
+    kVqeFmpBadLevelFactor = -15,
+    kVqeFmpBadMode = -16,
+};
 
 struct VqeFmpState {
     uint32_t guard1;

@@ -124,14 +124,17 @@ TEST(ComfortNoise, ChecksParametersAndGuards)
     const struct {
         VqeFmpParams params;
         int result;
-    } cases[] = {{{2, 1, 0, {}}, -14}, {{1, 0, 0, {}}, -15}, {{1, 11, 0, {}}, -15}, {{1, 1, 3, {}}, -16}};
+    } cases[] = {{{2, 1, 0, {}}, kVqeFmpBadAddNoise},
+                 {{1, 0, 0, {}}, kVqeFmpBadLevelFactor},
+                 {{1, 11, 0, {}}, kVqeFmpBadLevelFactor},
+                 {{1, 1, 3, {}}, kVqeFmpBadMode}};
     for (const auto& test : cases) {
         EXPECT_EQ(AudioVqeFmpSetParams(&noise.state, &test.params), test.result);
     }
     noise.state.guard7 = 0;
     VqeFreqData data{};
     VqeFmpState* states[] = {&noise.state};
-    EXPECT_EQ(AudioVqeVoiceFmpApply(states, &data, 1, 1, 1, nullptr, nullptr, 0, 1), -13);
+    EXPECT_EQ(AudioVqeVoiceFmpApply(states, &data, 1, 1, 1, nullptr, nullptr, 0, 1), kVqeFmpGuardBroken);
 }
 
 }  // namespace

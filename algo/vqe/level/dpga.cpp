@@ -61,7 +61,7 @@ extern "C" {
 int32_t AudioGpgaGetSize(uint32_t* size)
 {
     if (size == nullptr) {
-        return -9;
+        return kVqeDpgaNullSize;
     }
     *size = sizeof(VqeDpgaState);
     return 0;
@@ -72,10 +72,10 @@ int32_t AudioDpgaInit(VqeDpgaState* state, int32_t rate, int32_t frame_length)
     *state = {};
     state->frameLength = frame_length;
     if (!known_rate(rate)) {
-        return -2;
+        return kVqeDpgaBadRate;
     }
-    state->envelopeRise = 0.3f;
-    state->envelopeFall = 0.7f;
+    state->envelopeRise = kEnvelopeRiseKept;
+    state->envelopeFall = kEnvelopeFallKept;
     return 0;
 }
 
@@ -83,19 +83,19 @@ int32_t AudioDpgaSetParams(VqeDpgaState* state, const VqeDpgaParams* params)
 {
     constexpr int kMostGainDb = 29;
     if (state == nullptr) {
-        return -1;
+        return kVqeDpgaNullState;
     }
     if (params == nullptr) {
-        return -3;
+        return kVqeDpgaNullParams;
     }
     if (params->gainDb > kMostGainDb) {
-        return -6;
+        return kVqeDpgaBadGain;
     }
     if (params->rampFrames == 0) {
-        return -7;
+        return kVqeDpgaBadRamp;
     }
     if (params->ceilingDb > 0) {
-        return -8;
+        return kVqeDpgaBadCeiling;
     }
     state->params = *params;
     state->ceilingDb = params->ceilingDb;
@@ -108,16 +108,20 @@ int32_t AudioDpgaSetParams(VqeDpgaState* state, const VqeDpgaParams* params)
     state->gain = static_cast<float>(std::pow(10.0, params->gainDb / 20.0));
     state->rampStep = (state->rampEnd - state->rampStart) / static_cast<float>(2 * params->rampFrames);
     state->rampBase = state->rampStart;
+    // A release that is under way must not go on beyond the end of a shorter ramp.
+    for (VqeDpgaChannel& channel : state->channels) {
+        channel.releaseFrames = std::min(channel.releaseFrames, 2 * params->rampFrames - 1);
+    }
     return 0;
 }
 
 int32_t AudioDpgaGetParams(const VqeDpgaState* state, VqeDpgaParams* params)
 {
     if (state == nullptr) {
-        return -1;
+        return kVqeDpgaNullState;
     }
     if (params == nullptr) {
-        return -3;
+        return kVqeDpgaNullParams;
     }
     *params = state->params;
     return 0;
@@ -126,19 +130,19 @@ int32_t AudioDpgaGetParams(const VqeDpgaState* state, VqeDpgaParams* params)
 int32_t AudioDpgaApply(VqeDpgaState* state, int16_t* const* channels, int32_t count, int32_t base, uint32_t map)
 {
     if (state == nullptr) {
-        return -1;
+        return kVqeDpgaNullState;
     }
     if (channels == nullptr) {
-        return -4;
+        return kVqeDpgaNullChannel;
     }
     if (count < 1 || count > kDpgaChannels) {
-        return -5;
+        return kVqeDpgaBadChannels;
     }
     int16_t* frames[kDpgaChannels];
     for (int i = 0; i < count; ++i) {
         frames[i] = channels[base + (map >> (4 * i) & 15)];
         if (frames[i] == nullptr) {
-            return -4;
+            return kVqeDpgaNullChannel;
         }
     }
     const VqeDpgaChannel* loudest = state->channels;

@@ -8,14 +8,28 @@
 #include "talkwell/export.h"
 
 struct __attribute__((packed)) VqeDpgaParams {
-    int8_t ceilingDb;
-    uint8_t rampFrames;  // the release coefficient ramps over twice as many
-    uint16_t rampStartQ15;
-    uint16_t rampEndQ15;
-    uint16_t attackQ15;
-    uint8_t gainDb;
+    int8_t ceilingDb;       // up to 0
+    uint8_t rampFrames;     // from 1; the release coefficient ramps over twice as many
+    uint16_t rampStartQ15;  // the share of the way that a rising gain goes in a frame, at first
+    uint16_t rampEndQ15;    // and at last
+    uint16_t attackQ15;     // the share of a falling one
+    uint8_t gainDb;         // up to 29
 };
 static_assert(sizeof(VqeDpgaParams) == 9);
+
+enum VqeDpgaCode : int32_t {
+    // Arguments
+    kVqeDpgaNullState = -1,
+    kVqeDpgaBadRate = -2,
+    kVqeDpgaNullParams = -3,
+    kVqeDpgaNullChannel = -4,
+    kVqeDpgaBadChannels = -5,
+    kVqeDpgaNullSize = -9,
+    // A field out of its range
+    kVqeDpgaBadGain = -6,
+    kVqeDpgaBadRamp = -7,
+    kVqeDpgaBadCeiling = -8,
+};
 
 constexpr int kDpgaChannels = 4;
 

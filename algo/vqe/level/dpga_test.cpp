@@ -35,6 +35,24 @@ TEST(Dpga, FadesInAndThenHoldsItsGain)
     EXPECT_EQ(frame, std::vector<int16_t>(kFrame, 1995));
 }
 
+TEST(Dpga, AShorterRampInTheMiddleOfAReleaseGivesNoBurst)
+{
+    VqeDpgaState state = ready();
+    VqeDpgaParams params = {0, 100, 0, 16384, 32768, 6};
+    ASSERT_EQ(AudioDpgaSetParams(&state, &params), 0);
+    for (int i = 0; i < 220; ++i) {
+        if (i == 200) {
+            params.rampFrames = 1;
+            params.gainDb = 7;
+            ASSERT_EQ(AudioDpgaSetParams(&state, &params), 0);
+        }
+        std::vector<int16_t> frame(kFrame, 1000);
+        int16_t* channels[] = {frame.data()};
+        ASSERT_EQ(AudioDpgaApply(&state, channels, 1, 0, 0), 0);
+        ASSERT_LE(frame.back(), 2239) << "more than 7 dB in frame " << i;
+    }
+}
+
 TEST(Dpga, LoudestChannelDecidesForAll)
 {
     VqeDpgaState state = ready();
@@ -84,7 +102,9 @@ TEST(Dpga, RefusesWhatItCannotHold)
     const struct {
         VqeDpgaParams params;
         int result;
-    } cases[] = {{{0, 1, 0, 0, 0, 30}, -6}, {{0, 0, 0, 0, 0, 29}, -7}, {{1, 1, 0, 0, 0, 29}, -8}};
+    } cases[] = {{{0, 1, 0, 0, 0, 30}, kVqeDpgaBadGain},
+                 {{0, 0, 0, 0, 0, 29}, kVqeDpgaBadRamp},
+                 {{1, 1, 0, 0, 0, 29}, kVqeDpgaBadCeiling}};
     for (const auto& test : cases) {
         EXPECT_EQ(AudioDpgaSetParams(&state, &test.params), test.result);
     }
@@ -93,7 +113,7 @@ TEST(Dpga, RefusesWhatItCannotHold)
     EXPECT_EQ(kept.gainDb, kParams.gainDb);
     std::vector<int16_t> frame(kFrame);
     int16_t* channels[] = {frame.data(), frame.data(), frame.data(), frame.data(), frame.data()};
-    EXPECT_EQ(AudioDpgaApply(&state, channels, 5, 0, 0x43210), -5);
+    EXPECT_EQ(AudioDpgaApply(&state, channels, 5, 0, 0x43210), kVqeDpgaBadChannels);
 }
 
 }  // namespace

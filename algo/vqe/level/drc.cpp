@@ -106,13 +106,13 @@ extern "C" {
 int32_t AudioVqeDrcGetSize(int32_t channels, uint32_t* size)
 {
     if (bad_channel_count(channels)) {
-        return -1;
+        return kVqeDrcSizeBadChannels;
     }
     if (size == nullptr) {
-        return -7;
+        return kVqeDrcNullSize;
     }
     if (misaligned(size, 4)) {
-        return -8;
+        return kVqeDrcMisalignedSize;
     }
     *size = static_cast<uint32_t>(channels * sizeof(VqeDrcChannel) + sizeof(VqeDrcState));
     return 0;
@@ -122,16 +122,16 @@ int32_t AudioVqeDrcInit(VqeDrcState* state, int32_t rate, int32_t channels, int3
 {
     constexpr int32_t kFirstGainDbQ4 = 16;
     if (state == nullptr) {
-        return -2;
+        return kVqeDrcInitNullState;
     }
     if (misaligned(state, 8)) {
-        return -3;
+        return kVqeDrcInitMisalignedState;
     }
     if (!known_rate(rate)) {
-        return -4;
+        return kVqeDrcBadRate;
     }
     if (bad_channel_count(channels)) {
-        return -5;
+        return kVqeDrcInitBadChannels;
     }
     *state = {};
     state->channelCount = static_cast<int16_t>(channels);
@@ -148,10 +148,16 @@ int32_t AudioVqeDrcInit(VqeDrcState* state, int32_t rate, int32_t channels, int3
 
 int32_t AudioVqeDrcTimeCheck(const VqeDrcParams* params)
 {
-    const uint8_t times[] = {params->release, params->attack, params->gainFall, params->gainRise};
-    for (int i = 0; i < 4; ++i) {
-        if (times[i] < 10 || times[i] > 126) {
-            return -17 - i;
+    const struct {
+        uint8_t time;
+        VqeDrcCode code;
+    } rules[] = {{params->release, kVqeDrcBadRelease},
+                 {params->attack, kVqeDrcBadAttack},
+                 {params->gainFall, kVqeDrcBadGainFall},
+                 {params->gainRise, kVqeDrcBadGainRise}};
+    for (const auto& rule : rules) {
+        if (rule.time < 10 || rule.time > 126) {
+            return rule.code;
         }
     }
     return 0;
@@ -163,16 +169,16 @@ int32_t AudioVqeVoiceDrcSetParamsLevelOldCheck(const VqeDrcParams* params)
     const int16_t* const inputs = params->inputKnees;
     for (int k = 0; k < 5; ++k) {
         if (!is_level(outputs[k])) {
-            return -21;
+            return kVqeDrcBadOutputLevel;
         }
         if (!is_level(inputs[k])) {
-            return -22;
+            return kVqeDrcBadInputKnee;
         }
         if (outputs[k + 1] > outputs[k]) {
-            return -21;
+            return kVqeDrcBadOutputLevel;
         }
         if (inputs[k + 1] > inputs[k]) {
-            return -22;
+            return kVqeDrcBadInputKnee;
         }
     }
     return 0;
@@ -181,20 +187,20 @@ int32_t AudioVqeVoiceDrcSetParamsLevelOldCheck(const VqeDrcParams* params)
 int32_t AudioVqeVoiceDrcSetParamsLevelDbCheck(const VqeDrcParams* params)
 {
     if (!is_level(params->outputLevels[5])) {
-        return -21;
+        return kVqeDrcBadOutputLevel;
     }
-    return is_level(params->inputKnees[5]) ? 0 : -22;
+    return is_level(params->inputKnees[5]) ? 0 : kVqeDrcBadInputKnee;
 }
 
 int32_t AudioVqeVoiceDrcSetParamsLevelReverseCheck(const VqeDrcParams* params)
 {
-    return is_level(params->lowestInput) && is_level(params->lowestOutput) ? 0 : -23;
+    return is_level(params->lowestInput) && is_level(params->lowestOutput) ? 0 : kVqeDrcBadLowestPoint;
 }
 
 int32_t AudioVqeVoiceDrcSetParamsCheck(const VqeDrcParams* params)
 {
     if (params->preGainQuarterDb < -40 || params->preGainQuarterDb > 120) {
-        return -16;
+        return kVqeDrcBadPreGain;
     }
     for (const auto check : {AudioVqeDrcTimeCheck, AudioVqeVoiceDrcSetParamsLevelOldCheck,
                              AudioVqeVoiceDrcSetParamsLevelDbCheck, AudioVqeVoiceDrcSetParamsLevelReverseCheck}) {
@@ -208,27 +214,27 @@ int32_t AudioVqeVoiceDrcSetParamsCheck(const VqeDrcParams* params)
 int32_t AudioVqeDrcSetParams(VqeDrcState* state, const VqeDrcParams* params)
 {
     if (state == nullptr) {
-        return -9;
+        return kVqeDrcSetNullState;
     }
     if (misaligned(state, 8)) {
-        return -10;
+        return kVqeDrcSetMisalignedState;
     }
     if (params == nullptr) {
-        return -11;
+        return kVqeDrcNullParams;
     }
     if (misaligned(params, 8)) {
-        return -12;
+        return kVqeDrcMisalignedParams;
     }
     if (bad_channel_count(state->channelCount)) {
-        return -13;
+        return kVqeDrcSetBadChannels;
     }
     for (int i = 0; i < state->channelCount; ++i) {
         VqeDrcChannel* const channel = state->channels[i];
         if (channel == nullptr) {
-            return -14;
+            return kVqeDrcSetNullChannel;
         }
         if (misaligned(channel, 8)) {
-            return -15;
+            return kVqeDrcSetMisalignedChannel;
         }
         if (const int32_t error = AudioVqeVoiceDrcSetParamsCheck(params); error != 0) {
             return error;
@@ -241,23 +247,23 @@ int32_t AudioVqeDrcSetParams(VqeDrcState* state, const VqeDrcParams* params)
 int32_t AudioVqeVoiceDrcApplyInputCheck(const VqeDrcState* state, int32_t* const* frames, const int32_t* scratch)
 {
     if (state == nullptr) {
-        return -31;
+        return kVqeDrcApplyNullState;
     }
     if (misaligned(state, 8)) {
-        return -32;
+        return kVqeDrcApplyMisalignedState;
     }
     if (frames == nullptr) {
-        return -33;
+        return kVqeDrcNullFrames;
     }
     if (scratch == nullptr) {
-        return -36;
+        return kVqeDrcNullScratch;
     }
-    return misaligned(scratch, 8) ? -37 : 0;
+    return misaligned(scratch, 8) ? kVqeDrcMisalignedScratch : 0;
 }
 
 int32_t AudioVqeVoiceDrcCheckMem(const VqeDrcChannel* channel)
 {
-    return channel->guard1 == kGuardWord && channel->guard2 == kGuardWord ? 0 : -41;
+    return channel->guard1 == kGuardWord && channel->guard2 == kGuardWord ? 0 : kVqeDrcGuardBroken;
 }
 
 int32_t AudioVqeVoiceDrcApply(VqeDrcState* state, int32_t* const* frames, int32_t* scratch)
@@ -266,17 +272,17 @@ int32_t AudioVqeVoiceDrcApply(VqeDrcState* state, int32_t* const* frames, int32_
         return error;
     }
     if (bad_channel_count(state->channelCount)) {
-        return -35;
+        return kVqeDrcApplyBadChannels;
     }
     for (int i = 0; i < state->channelCount; ++i) {
         if (state->channels[i] == nullptr) {
-            return -38;
+            return kVqeDrcApplyNullChannel;
         }
         if (misaligned(state->channels[i], 8)) {
-            return -39;
+            return kVqeDrcApplyMisalignedChannel;
         }
         if (misaligned(frames[i], 8)) {
-            return -34;
+            return kVqeDrcMisalignedFrame;
         }
         if (const int32_t error = apply(*state->channels[i], frames[i], scratch); error != 0) {
             return error;

@@ -11,19 +11,58 @@
 #include "talkwell/export.h"
 
 struct VqeDrcParams {
-    int8_t preGainQuarterDb;
-    uint8_t release;  // time constants: the coefficient is 10 / value
+    int8_t preGainQuarterDb;  // -40 .. 120
+    uint8_t release;          // time constants: the coefficient is 10 / value; 10 .. 126
     uint8_t attack;
     uint8_t gainFall;
     uint8_t gainRise;
     uint8_t reserved5[3];
-    int16_t inputKnees[6];  // dB * 16, falling
+    int16_t inputKnees[6];  // all points: dB * 16, -1440 .. 0, falling
     int16_t outputLevels[6];
     int16_t lowestInput;
     int16_t lowestOutput;
     uint8_t reserved36[20];
 };
 static_assert(sizeof(VqeDrcParams) == 56);
+
+enum VqeDrcCode : int32_t {
+    // GetSize and Init
+    kVqeDrcSizeBadChannels = -1,
+    kVqeDrcInitNullState = -2,
+    kVqeDrcInitMisalignedState = -3,
+    kVqeDrcBadRate = -4,
+    kVqeDrcInitBadChannels = -5,
+    kVqeDrcNullSize = -7,
+    kVqeDrcMisalignedSize = -8,
+    // SetParams
+    kVqeDrcSetNullState = -9,
+    kVqeDrcSetMisalignedState = -10,
+    kVqeDrcNullParams = -11,
+    kVqeDrcMisalignedParams = -12,
+    kVqeDrcSetBadChannels = -13,
+    kVqeDrcSetNullChannel = -14,
+    kVqeDrcSetMisalignedChannel = -15,
+    // A field out of its range or its order
+    kVqeDrcBadPreGain = -16,
+    kVqeDrcBadRelease = -17,
+    kVqeDrcBadAttack = -18,
+    kVqeDrcBadGainFall = -19,
+    kVqeDrcBadGainRise = -20,
+    kVqeDrcBadOutputLevel = -21,
+    kVqeDrcBadInputKnee = -22,
+    kVqeDrcBadLowestPoint = -23,
+    // Apply
+    kVqeDrcApplyNullState = -31,
+    kVqeDrcApplyMisalignedState = -32,
+    kVqeDrcNullFrames = -33,
+    kVqeDrcMisalignedFrame = -34,
+    kVqeDrcApplyBadChannels = -35,
+    kVqeDrcNullScratch = -36,
+    kVqeDrcMisalignedScratch = -37,
+    kVqeDrcApplyNullChannel = -38,
+    kVqeDrcApplyMisalignedChannel = -39,
+    kVqeDrcGuardBroken = -41,
+};
 
 struct VqeDrcChannel {
     uint32_t guard1;

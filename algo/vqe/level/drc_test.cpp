@@ -130,15 +130,15 @@ TEST(Drc, ChecksItsParametersInOrder)
         change(drc.params);
         return AudioVqeDrcSetParams(drc.state(), &drc.params);
     };
-    EXPECT_EQ(result([](VqeDrcParams& p) { p.preGainQuarterDb = -41; }), -16);
-    EXPECT_EQ(result([](VqeDrcParams& p) { p.gainRise = 9; }), -20);
-    EXPECT_EQ(result([](VqeDrcParams& p) { p.outputLevels[0] = p.inputKnees[0] = 1; }), -21);
-    EXPECT_EQ(result([](VqeDrcParams& p) { p.inputKnees[0] = 1; }), -22);
-    EXPECT_EQ(result([](VqeDrcParams& p) { p.outputLevels[1] = 1; }), -21);
-    EXPECT_EQ(result([](VqeDrcParams& p) { p.outputLevels[5] = -1441; }), -21);
-    EXPECT_EQ(result([](VqeDrcParams& p) { p.inputKnees[5] = -1441; }), -22);
-    EXPECT_EQ(result([](VqeDrcParams& p) { p.inputKnees[5] = -600; }), -22);
-    EXPECT_EQ(result([](VqeDrcParams& p) { p.lowestInput = 1; }), -23);
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.preGainQuarterDb = -41; }), kVqeDrcBadPreGain);
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.gainRise = 9; }), kVqeDrcBadGainRise);
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.outputLevels[0] = p.inputKnees[0] = 1; }), kVqeDrcBadOutputLevel);
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.inputKnees[0] = 1; }), kVqeDrcBadInputKnee);
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.outputLevels[1] = 1; }), kVqeDrcBadOutputLevel);
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.outputLevels[5] = -1441; }), kVqeDrcBadOutputLevel);
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.inputKnees[5] = -1441; }), kVqeDrcBadInputKnee);
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.inputKnees[5] = -600; }), kVqeDrcBadInputKnee);
+    EXPECT_EQ(result([](VqeDrcParams& p) { p.lowestInput = 1; }), kVqeDrcBadLowestPoint);
     EXPECT_EQ(drc.state()->channels[0]->params.lowestInput, -960);  // a refused record is not kept
 }
 

@@ -7,6 +7,9 @@
 
 #include "algo/common/float/lanes.h"
 
+constexpr float kEnvelopeRiseKept = 0.3f;
+constexpr float kEnvelopeFallKept = 0.7f;
+
 inline FloatX4 next_envelope(FloatX4 envelope, float level, float rise, float fall)
 {
     return select4(level > envelope, rise * envelope + (1.0f - rise) * level, fall * envelope + (1.0f - fall) * level);

@@ -78,10 +78,10 @@ constinit const std::array<float, 1024> AUDIO_EQ_FIR_SWIN_1024 = kaiser_window<1
 int32_t AudioVqeEqGetSize(uint32_t* size)
 {
     if (size == nullptr) {
-        return -14;
+        return kVqeEqNullSize;
     }
     if (misaligned(size, 4)) {
-        return -15;
+        return kVqeEqMisalignedSize;
     }
     *size = kEqStateBytes;
     return 0;
@@ -90,19 +90,19 @@ int32_t AudioVqeEqGetSize(uint32_t* size)
 int32_t AudioVqeEqFirInit(VqeEqState* state, int32_t fft_length, int32_t frame_length, int32_t rate, int32_t channels)
 {
     if (state == nullptr) {
-        return -1;
+        return kVqeEqInitNullState;
     }
     if (misaligned(state, 8)) {
-        return -2;
+        return kVqeEqInitMisalignedState;
     }
     if (!known_rate(rate)) {
-        return -3;
+        return kVqeEqInitBadRate;
     }
     if (fft_length != 512 && fft_length != 1024) {
-        return -4;
+        return kVqeEqBadFftLength;
     }
     if (bad_channel_count(channels)) {
-        return -5;
+        return kVqeEqInitBadChannels;
     }
     std::memset(static_cast<void*>(state), 0, sizeof(*state));
     state->rate = rate;
@@ -122,21 +122,21 @@ int32_t AudioVqeEqFirSetParams(VqeEqState* state, const VqeEqParams* params)
     constexpr int kLowestDb = -50;
     constexpr int kHighestDb = 20;
     if (state == nullptr) {
-        return -17;
+        return kVqeEqSetNullState;
     }
     if (misaligned(state, 8)) {
-        return -18;
+        return kVqeEqSetMisalignedState;
     }
     if (params == nullptr) {
-        return -19;
+        return kVqeEqNullParams;
     }
     if (misaligned(params, 8)) {
-        return -20;
+        return kVqeEqMisalignedParams;
     }
     const int8_t* const gains_db = params->gainsDb;
     if (std::any_of(gains_db, gains_db + state->bandCount,
                     [](int gain_db) { return gain_db < kLowestDb || gain_db > kHighestDb; })) {
-        return -21;
+        return kVqeEqBadGain;
     }
     std::copy_n(gains_db, state->bandCount, state->gainsDb);
     state->offsetDb = params->offsetDb;
@@ -209,34 +209,36 @@ void AudioVqeEqFirMidFreqProcess(VqeEqState* state, const float* response, float
 int32_t AudioVqeEqApplyCheckInput(const VqeEqState* state, const VqeFreqData* data, const float* scratch)
 {
     if (state == nullptr) {
-        return -6;
+        return kVqeEqApplyNullState;
     }
     if (misaligned(state, 8)) {
-        return -7;
+        return kVqeEqApplyMisalignedState;
     }
     if (data == nullptr) {
-        return -8;
+        return kVqeEqNullData;
     }
     if (misaligned(data, 8)) {
-        return -9;
+        return kVqeEqMisalignedData;
     }
     if (scratch == nullptr) {
-        return -10;
+        return kVqeEqNullScratch;
     }
-    return misaligned(scratch, 8) ? -11 : 0;
+    return misaligned(scratch, 8) ? kVqeEqMisalignedScratch : 0;
 }
 
 int32_t AudioVqeEqApplyCheckOutnumSamplate(const VqeEqState* state)
 {
     if (bad_channel_count(state->channelCount)) {
-        return -12;
+        return kVqeEqApplyBadChannels;
     }
-    return !known_rate(state->rate) ? -13 : 0;
+    return !known_rate(state->rate) ? kVqeEqApplyBadRate : 0;
 }
 
 int32_t AudioVqeEqFirCheckMem(const VqeEqState* state)
 {
-    return state->guard1 == kGuardWord && state->guard2 == kGuardWord && state->guard3 == kGuardWord ? 0 : -16;
+    return state->guard1 == kGuardWord && state->guard2 == kGuardWord && state->guard3 == kGuardWord
+               ? 0
+               : kVqeEqGuardBroken;
 }
 
 int32_t AudioVqeVoiceEqApply(VqeEqState* state, VqeFreqData* data, float* scratch)

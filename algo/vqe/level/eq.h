@@ -13,11 +13,38 @@
 #include "talkwell/export.h"
 
 struct VqeEqParams {
-    int8_t gainsDb[50];
-    int8_t offsetDb;  // added to every gain
+    int8_t gainsDb[50];  // -50 .. 20, up to each frequency of AUDIO_EQ_FIR_BAND
+    int8_t offsetDb;     // added to every gain
     uint8_t reserved[5];
 };
 static_assert(sizeof(VqeEqParams) == 56);
+
+enum VqeEqCode : int32_t {
+    // GetSize and Init
+    kVqeEqInitNullState = -1,
+    kVqeEqInitMisalignedState = -2,
+    kVqeEqInitBadRate = -3,
+    kVqeEqBadFftLength = -4,
+    kVqeEqInitBadChannels = -5,
+    kVqeEqNullSize = -14,
+    kVqeEqMisalignedSize = -15,
+    // SetParams
+    kVqeEqSetNullState = -17,
+    kVqeEqSetMisalignedState = -18,
+    kVqeEqNullParams = -19,
+    kVqeEqMisalignedParams = -20,
+    kVqeEqBadGain = -21,
+    // Apply
+    kVqeEqApplyNullState = -6,
+    kVqeEqApplyMisalignedState = -7,
+    kVqeEqNullData = -8,
+    kVqeEqMisalignedData = -9,
+    kVqeEqNullScratch = -10,
+    kVqeEqMisalignedScratch = -11,
+    kVqeEqApplyBadChannels = -12,
+    kVqeEqApplyBadRate = -13,
+    kVqeEqGuardBroken = -16,
+};
 
 struct VqeEqState {
     uint32_t guard1;

@@ -66,17 +66,17 @@ TEST(Eq, ChecksGainsAndGuards)
 {
     Eq eq(512, 16000);
     eq.params.gainsDb[3] = 21;
-    EXPECT_EQ(AudioVqeEqFirSetParams(eq.state.get(), &eq.params), -21);
+    EXPECT_EQ(AudioVqeEqFirSetParams(eq.state.get(), &eq.params), kVqeEqBadGain);
     eq.params.gainsDb[3] = -51;
-    EXPECT_EQ(AudioVqeEqFirSetParams(eq.state.get(), &eq.params), -21);
+    EXPECT_EQ(AudioVqeEqFirSetParams(eq.state.get(), &eq.params), kVqeEqBadGain);
     eq.params.gainsDb[0] = 6;
-    EXPECT_EQ(AudioVqeEqFirSetParams(eq.state.get(), &eq.params), -21);
+    EXPECT_EQ(AudioVqeEqFirSetParams(eq.state.get(), &eq.params), kVqeEqBadGain);
     EXPECT_EQ(eq.state->gainsDb[0], 0);  // nothing of a refused record is kept
     eq.params.gainsDb[3] = -50;
     eq.params.gainsDb[30] = 21;  // above 8 kHz
     EXPECT_EQ(AudioVqeEqFirSetParams(eq.state.get(), &eq.params), 0);
     eq.state->guard2 = 0;
-    EXPECT_EQ(eq.apply(), -16);
+    EXPECT_EQ(eq.apply(), kVqeEqGuardBroken);
 }
 
 }  // namespace

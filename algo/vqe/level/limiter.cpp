@@ -10,6 +10,8 @@
 namespace {
 
 constexpr float kFullScale = 32768.0f;
+constexpr float kFirstEnvelope = kFullScale / 2;
+constexpr float kQuietStepDb = -5.0f;
 
 int32_t follow_envelope(VqeLimiterChannel& channel, const int32_t* in)
 {
@@ -40,13 +42,13 @@ extern "C" {
 int32_t AudioVqeLimiterGetSize(int32_t channels, uint32_t* size)
 {
     if (bad_channel_count(channels)) {
-        return -1;
+        return kVqeLimiterSizeBadChannels;
     }
     if (size == nullptr) {
-        return -2;
+        return kVqeLimiterNullSize;
     }
     if (misaligned(size, 4)) {
-        return -3;
+        return kVqeLimiterMisalignedSize;
     }
     *size = static_cast<uint32_t>(channels * sizeof(VqeLimiterChannel) + sizeof(VqeLimiterState));
     return 0;
@@ -55,16 +57,16 @@ int32_t AudioVqeLimiterGetSize(int32_t channels, uint32_t* size)
 int32_t AudioVqeLimiterInit(VqeLimiterState* state, int32_t rate, int32_t channels, int32_t frame_length)
 {
     if (state == nullptr) {
-        return -4;
+        return kVqeLimiterInitNullState;
     }
     if (misaligned(state, 8)) {
-        return -5;
+        return kVqeLimiterInitMisalignedState;
     }
     if (!known_rate(rate)) {
-        return -6;
+        return kVqeLimiterBadRate;
     }
     if (bad_channel_count(channels)) {
-        return -7;
+        return kVqeLimiterInitBadChannels;
     }
     *state = {};
     state->channelCount = static_cast<int16_t>(channels);
@@ -75,7 +77,7 @@ int32_t AudioVqeLimiterInit(VqeLimiterState* state, int32_t rate, int32_t channe
         channel.guard1 = channel.guard2 = kGuardWord;
         channel.rate = rate;
         channel.frameLength = frame_length;
-        channel.envelope = 16384.0f;
+        channel.envelope = kFirstEnvelope;
         channel.gain = channel.targetGain = 1.0f;
         channel.meanLevel = 0.0f;
     }
@@ -85,20 +87,20 @@ int32_t AudioVqeLimiterInit(VqeLimiterState* state, int32_t rate, int32_t channe
 int32_t AudioVqeLimiterSetParamsCheckInput(const VqeLimiterState* state, const VqeLimiterParams* params)
 {
     if (state == nullptr) {
-        return -9;
+        return kVqeLimiterSetNullState;
     }
     if (misaligned(state, 8)) {
-        return -10;
+        return kVqeLimiterSetMisalignedState;
     }
     if (params == nullptr) {
-        return -11;
+        return kVqeLimiterNullParams;
     }
-    return misaligned(params, 8) ? -12 : 0;
+    return misaligned(params, 8) ? kVqeLimiterMisalignedParams : 0;
 }
 
 int32_t AudioVqeLimiterCheckMem(const VqeLimiterChannel* channel)
 {
-    return channel->guard1 == kGuardWord && channel->guard2 == kGuardWord ? 0 : -19;
+    return channel->guard1 == kGuardWord && channel->guard2 == kGuardWord ? 0 : kVqeLimiterGuardBroken;
 }
 
 int32_t AudioVqeLimiterSetParams(VqeLimiterState* state, const VqeLimiterParams* params)
@@ -107,31 +109,31 @@ int32_t AudioVqeLimiterSetParams(VqeLimiterState* state, const VqeLimiterParams*
         return error;
     }
     if (bad_channel_count(state->channelCount)) {
-        return -13;
+        return kVqeLimiterSetBadChannels;
     }
     if (params->ceilingHalfDb > 0) {
-        return -16;
+        return kVqeLimiterBadCeiling;
     }
     if (params->quietDb < -100 || params->quietDb > 0) {
-        return -17;
+        return kVqeLimiterBadQuietLevel;
     }
     if (params->lowerQuiet > 1) {
-        return -18;
+        return kVqeLimiterBadLowerQuiet;
     }
     for (int i = 0; i < state->channelCount; ++i) {
         VqeLimiterChannel* const channel = state->channels[i];
         if (channel == nullptr) {
-            return -14;
+            return kVqeLimiterSetNullChannel;
         }
         if (misaligned(channel, 8)) {
-            return -15;
+            return kVqeLimiterSetMisalignedChannel;
         }
         channel->ceilingHalfDb = params->ceilingHalfDb;
         channel->useEnvelope = params->useEnvelope;
         channel->quietDb = params->quietDb;
         channel->lowerQuiet = params->lowerQuiet;
-        channel->envelopeRise = 0.3f;
-        channel->envelopeFall = 0.7f;
+        channel->envelopeRise = kEnvelopeRiseKept;
+        channel->envelopeFall = kEnvelopeFallKept;
         channel->ceiling = AudioVqeVoicePowFloat(10.0f, static_cast<float>(params->ceilingHalfDb) / 40.0f) * kFullScale;
         if (const int32_t error = AudioVqeLimiterCheckMem(channel); error != 0) {
             return error;
@@ -144,21 +146,21 @@ int32_t AudioVqeVoiceLimiterApplyCheckInput(const VqeLimiterState* state, int32_
                                             const int32_t* scratch)
 {
     if (state == nullptr) {
-        return -27;
+        return kVqeLimiterApplyNullState;
     }
     if (misaligned(state, 8)) {
-        return -28;
+        return kVqeLimiterApplyMisalignedState;
     }
     if (in == nullptr) {
-        return -29;
+        return kVqeLimiterNullInputs;
     }
     if (out == nullptr) {
-        return -26;
+        return kVqeLimiterNullOutputs;
     }
     if (scratch == nullptr) {
-        return -31;
+        return kVqeLimiterNullScratch;
     }
-    return misaligned(scratch, 8) ? -32 : 0;
+    return misaligned(scratch, 8) ? kVqeLimiterMisalignedScratch : 0;
 }
 
 int32_t AudioVqeLimiteMaxAbs32Vec(const int32_t* x, int32_t count)
@@ -172,7 +174,6 @@ int32_t AudioVqeLimiteMaxAbs32Vec(const int32_t* x, int32_t count)
 
 void AudioVqeLimiterGainCalc(VqeLimiterChannel* channel, int32_t peak)
 {
-    constexpr float kQuietStepDb = -5.0f;
     const auto top = static_cast<float>(peak);
     const float ceiling_db = static_cast<float>(channel->ceilingHalfDb) / 2.0f;
     const float quiet = AudioVqeVoicePowFloat(10.0f, static_cast<float>(channel->quietDb) / 20.0f) * kFullScale;
@@ -225,21 +226,21 @@ int32_t AudioVqeVoiceLimiterApply(VqeLimiterState* state, int32_t* const* in, in
         return error;
     }
     if (bad_channel_count(state->channelCount)) {
-        return -33;
+        return kVqeLimiterApplyBadChannels;
     }
     for (int i = 0; i < state->channelCount; ++i) {
         if (misaligned(in[i], 8)) {
-            return -30;
+            return kVqeLimiterMisalignedInput;
         }
         if (misaligned(out[i], 8)) {
-            return -25;
+            return kVqeLimiterMisalignedOutput;
         }
         VqeLimiterChannel* const channel = state->channels[i];
         if (channel == nullptr) {
-            return -34;
+            return kVqeLimiterApplyNullChannel;
         }
         if (misaligned(channel, 8)) {
-            return -35;
+            return kVqeLimiterApplyMisalignedChannel;
         }
         if (const int32_t error = AudioVqeLimiterCheckMem(channel); error != 0) {
             return error;

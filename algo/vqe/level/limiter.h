@@ -8,13 +8,48 @@
 #include "talkwell/export.h"
 
 struct VqeLimiterParams {
-    int8_t ceilingHalfDb;
-    uint8_t useEnvelope;  // 0: the peak of the samples
-    int8_t quietDb;
-    uint8_t lowerQuiet;
+    int8_t ceilingHalfDb;  // up to 0
+    uint8_t useEnvelope;   // 0: the peak of the samples
+    int8_t quietDb;        // mean level, -100 .. 0
+    uint8_t lowerQuiet;    // 1: frames below it lose 5 dB
     uint8_t reserved[4];
 };
 static_assert(sizeof(VqeLimiterParams) == 8);
+
+enum VqeLimiterCode : int32_t {
+    // GetSize and Init
+    kVqeLimiterSizeBadChannels = -1,
+    kVqeLimiterNullSize = -2,
+    kVqeLimiterMisalignedSize = -3,
+    kVqeLimiterInitNullState = -4,
+    kVqeLimiterInitMisalignedState = -5,
+    kVqeLimiterBadRate = -6,
+    kVqeLimiterInitBadChannels = -7,
+    // SetParams
+    kVqeLimiterSetNullState = -9,
+    kVqeLimiterSetMisalignedState = -10,
+    kVqeLimiterNullParams = -11,
+    kVqeLimiterMisalignedParams = -12,
+    kVqeLimiterSetBadChannels = -13,
+    kVqeLimiterSetNullChannel = -14,
+    kVqeLimiterSetMisalignedChannel = -15,
+    kVqeLimiterBadCeiling = -16,
+    kVqeLimiterBadQuietLevel = -17,
+    kVqeLimiterBadLowerQuiet = -18,
+    kVqeLimiterGuardBroken = -19,
+    // Apply
+    kVqeLimiterMisalignedOutput = -25,
+    kVqeLimiterNullOutputs = -26,
+    kVqeLimiterApplyNullState = -27,
+    kVqeLimiterApplyMisalignedState = -28,
+    kVqeLimiterNullInputs = -29,
+    kVqeLimiterMisalignedInput = -30,
+    kVqeLimiterNullScratch = -31,
+    kVqeLimiterMisalignedScratch = -32,
+    kVqeLimiterApplyBadChannels = -33,
+    kVqeLimiterApplyNullChannel = -34,
+    kVqeLimiterApplyMisalignedChannel = -35,
+};
 
 struct VqeLimiterChannel {
     uint32_t guard1;

@@ -83,14 +83,14 @@ TEST(Limiter, ChecksParametersAndGuards)
 {
     Limiter limiter({0, 0, 0, 0, {}});
     alignas(8) VqeLimiterParams params = {1, 0, 0, 0, {}};
-    EXPECT_EQ(AudioVqeLimiterSetParams(limiter.state(), &params), -16);
+    EXPECT_EQ(AudioVqeLimiterSetParams(limiter.state(), &params), kVqeLimiterBadCeiling);
     params = {0, 0, -101, 0, {}};
-    EXPECT_EQ(AudioVqeLimiterSetParams(limiter.state(), &params), -17);
+    EXPECT_EQ(AudioVqeLimiterSetParams(limiter.state(), &params), kVqeLimiterBadQuietLevel);
     params = {0, 0, 0, 2, {}};
-    EXPECT_EQ(AudioVqeLimiterSetParams(limiter.state(), &params), -18);
+    EXPECT_EQ(AudioVqeLimiterSetParams(limiter.state(), &params), kVqeLimiterBadLowerQuiet);
     params = {0, 0, 0, 0, {}};
     limiter.state()->channels[0]->guard2 = 0;
-    EXPECT_EQ(AudioVqeLimiterSetParams(limiter.state(), &params), -19);
+    EXPECT_EQ(AudioVqeLimiterSetParams(limiter.state(), &params), kVqeLimiterGuardBroken);
 }
 
 }  // namespace

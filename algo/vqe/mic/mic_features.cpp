@@ -10,6 +10,19 @@ namespace {
 
 using State = AudioVqeMcState;
 
+// The share of a level that a frame keeps.
+constexpr float kRiseKept = 0.6f;
+constexpr float kFallKept = 0.9f;
+constexpr float kBandKept = 0.6f;
+
+constexpr int32_t kFarQuietestDb = q15_db(-60);
+constexpr int32_t kFarActiveDb = q15_db(-50);
+constexpr int kFarHoldFrames = 15;
+
+constexpr int32_t kNoiseLikeQ15 = 6553;     // periodicity 0.2
+constexpr int32_t kPeriodicQ15 = 8192;      // 0.25
+constexpr int32_t kLeastPitchEnergy = 200;  // of samples / 64
+
 int32_t approach(int32_t from, int32_t to, float kept)
 {
     return fix::to_int32(static_cast<float>(to) + static_cast<float>(from - to) * kept);
@@ -17,17 +30,15 @@ int32_t approach(int32_t from, int32_t to, float kept)
 
 void follow_far_end(State& state, const float* frame)
 {
-    constexpr int32_t kQuietest = q15_db(-60);
-    constexpr int32_t kActive = q15_db(-50);
     float copy[kMcFrame] = {};
     if (frame != nullptr) {
         std::copy_n(frame, kMcFrame, copy);
     }
     const int32_t level = fix::to_int32(AudioVqeMcCalcRMS(kMcFrame, copy));
     int32_t& smooth = state.farLevel;
-    smooth = std::max(approach(smooth, level, smooth < level ? 0.6f : 0.9f), kQuietest);
-    const int change = level > kActive || smooth > kActive ? 1 : -1;
-    state.farFrames = static_cast<int16_t>(std::clamp(state.farFrames + change, 0, 15));
+    smooth = std::max(approach(smooth, level, smooth < level ? kRiseKept : kFallKept), kFarQuietestDb);
+    const int change = level > kFarActiveDb || smooth > kFarActiveDb ? 1 : -1;
+    state.farFrames = static_cast<int16_t>(std::clamp(state.farFrames + change, 0, kFarHoldFrames));
 }
 
 void measure_bands(State& state, int mic, const float* spectrum)
@@ -50,15 +61,15 @@ void measure_periodicity(State& state, int mic, const int16_t* frame, void* work
     std::copy_n(history + kMcFrame, kMcFrame, history);
     std::copy_n(frame, kMcFrame, history + kMcFrame);
     int32_t lag = 0;
-    state.periodicities[mic] = static_cast<int32_t>(AudioVqeMcCalcCxx(history, kMcFrame, 0, &lag, 200, 0, work));
+    state.periodicities[mic] =
+        static_cast<int32_t>(AudioVqeMcCalcCxx(history, kMcFrame, 0, &lag, kLeastPitchEnergy, 0, work));
 }
 
 void follow_near_end(State& state, int mics)
 {
-    constexpr int32_t kNoiseLike = 6553;  // 0.2
     for (int mic = 0; mic < mics; ++mic) {
         for (int band = 0; band < kMcBands; ++band) {
-            state.levels[mic][band] = approach(state.levels[mic][band], state.rawLevels[mic][band], 0.6f);
+            state.levels[mic][band] = approach(state.levels[mic][band], state.rawLevels[mic][band], kBandKept);
         }
     }
     state.smoothPeriodicity = state.frameCounter < 2
@@ -73,11 +84,11 @@ void follow_near_end(State& state, int mics)
             sum += history[i];
         }
         state.meanPeriodicities[mic] = sum / static_cast<int32_t>(std::clamp(state.frameCounter, 1u, 16u));
-        for (int band = 0; band < kMcBands && state.meanPeriodicities[mic] <= kNoiseLike; ++band) {
+        for (int band = 0; band < kMcBands && state.meanPeriodicities[mic] <= kNoiseLikeQ15; ++band) {
             state.slowLevels[mic][band] += (state.levels[mic][band] - state.slowLevels[mic][band]) / 8;
         }
     }
-    state.periodic = state.smoothPeriodicity > 8192 ? 1 : 0;
+    state.periodic = state.smoothPeriodicity > kPeriodicQ15 ? 1 : 0;
 }
 
 float level_db(float sum_of_squares, float factor, float count)
@@ -125,7 +136,7 @@ int32_t AudioVqeVoiceMcFeature(AudioVqeMcState* state, const VqeFreqData* mics, 
         if (state->slots[slot] != kMcEmpty) {
             const int32_t level = state->rawLevels[state->slots[slot]][0];
             int32_t& smooth = state->slotLevels[slot];
-            smooth = approach(smooth, level, level > smooth ? 0.6f : 0.9f);
+            smooth = approach(smooth, level, level > smooth ? kRiseKept : kFallKept);
         }
     }
     state->farActive = state->farFrames > 0 ? 1 : 0;

@@ -11,6 +11,43 @@ namespace {
 
 using State = AudioVqeMcState;
 
+// Wind or a bang in the lowest band.
+constexpr int32_t kWindOnSecondDb = q15_db(-30);
+constexpr int32_t kWindOnFirstDb = q15_db(-18);
+
+// Blocked microphones: how far the adaptive thresholds move, and when one is free again.
+constexpr int32_t kLeastDeltaDb = q15_db(6);
+constexpr int32_t kMostDeltaDb = q15_db(20);
+constexpr int32_t kLeastQuietDb = q15_db(-80);
+constexpr int32_t kMostQuietDb = q15_db(-50);
+constexpr int kReleaseFrames = 50;
+
+// Dead microphones: a count that rises by 1 on a suspect frame.
+constexpr int kMostDisabledCount = 100;
+constexpr int kHealthyFrameCounts = -5;
+constexpr int kReleasedAt = 4;
+constexpr int32_t kVoicedQ15 = 16384;           // 0.5
+constexpr int32_t kVoicedWithFarEndQ15 = 9830;  // 0.3
+
+// The switch rules: counts of frames that speak for the other microphone.
+constexpr int kMostSwitchCount = 50;
+constexpr int kQuietSwitchAbove = 10;
+constexpr int kQuietSwitchBackAt = 4;
+constexpr int32_t kRisesMoreByDb = q15_db(1);
+constexpr int32_t kAsLoudWithinDb = q15_db(2);
+constexpr int32_t kEchoAboveDb = q15_db(-45);
+constexpr int kEchoSwitchComingAt = 3;
+constexpr int kEchoSwitchAt = 6;
+constexpr int kEchoSwitchBackAt = 1;
+
+// The lasting difference between two microphones, in calls.
+constexpr float kDeltaAudibleDb = -70.0f;
+constexpr float kDeltaTimeConstant = 1024.0f;
+constexpr int kMostCalls = 32512;
+constexpr int kLearning = 200;
+constexpr int kMostDeltaCount = 100;
+constexpr int kHold = 20;
+
 bool guards_intact(const State& state)
 {
     for (const uint32_t* const pair : {state.guard1, state.guard2, state.guard3}) {
@@ -36,8 +73,8 @@ void refresh_slots(State& state)
 bool excused_by_low_band(const State& state)
 {
     const int32_t* const low = state.lowBandLevels;
-    return state.lowBandMargin != 0 && low[1] > q15_db(-30) &&
-           (low[0] > q15_db(-18) || low[1] - low[0] > state.lowBandMargin);
+    return state.lowBandMargin != 0 && low[1] > kWindOnSecondDb &&
+           (low[0] > kWindOnFirstDb || low[1] - low[0] > state.lowBandMargin);
 }
 
 // How much quieter than another one a microphone must be to count as blocked.
@@ -59,8 +96,10 @@ BlockedThresholds blocked_thresholds(const State& state)
     }
     const int32_t rise = state.floorLevels[2] - quiet;
     const int32_t shift = params.slopeB * rise >> 7;
-    const auto moved = [shift](uint8_t delta) { return std::clamp(shift + q15_db(delta), q15_db(6), q15_db(20)); };
-    return {std::clamp(quiet + (params.slopeA * rise >> 7), q15_db(-80), q15_db(-50)), moved(deltas[0]),
+    const auto moved = [shift](uint8_t delta) {
+        return std::clamp(shift + q15_db(delta), kLeastDeltaDb, kMostDeltaDb);
+    };
+    return {std::clamp(quiet + (params.slopeA * rise >> 7), kLeastQuietDb, kMostQuietDb), moved(deltas[0]),
             moved(deltas[1]), moved(deltas[2])};
 }
 
@@ -123,7 +162,6 @@ bool count_blocked(State& state, const BlockedThresholds& thresholds)
 
 void judge_blocked(State& state)
 {
-    constexpr int kReleaseFrames = 50;
     if (state.farActive == 0 && state.periodic == 1 && !count_blocked(state, blocked_thresholds(state))) {
         return;
     }
@@ -143,7 +181,8 @@ void count_disabled(State& state)
     const int32_t quiet = q15_db(state.params.disabledQuietDb);
     const int32_t* const levels = state.slotLevels;
     const auto change = [&state](int slot, int by) {
-        state.disabledFrames[slot] = static_cast<int16_t>(std::clamp(state.disabledFrames[slot] + by, 0, 100));
+        state.disabledFrames[slot] =
+            static_cast<int16_t>(std::clamp(state.disabledFrames[slot] + by, 0, kMostDisabledCount));
     };
     if (*std::max_element(levels, levels + kMcSlots) <= loud) {
         for (int slot = 0; slot < kMcSlots; ++slot) {
@@ -169,17 +208,16 @@ void count_disabled(State& state)
         }
     }
     for (int slot = 0; slot < kMcSlots; ++slot) {
-        change(slot, suspect[slot] && state.disabledOn[slot] != 0 ? 1 : -5);
+        change(slot, suspect[slot] && state.disabledOn[slot] != 0 ? 1 : kHealthyFrameCounts);
     }
 }
 
 void judge_disabled(State& state)
 {
-    constexpr int kReleasedAt = 4;
     if (state.farActive != 0 && state.judgeWithFarEnd == 0) {
         return;
     }
-    const int32_t least_periodicity = state.judgeWithFarEnd != 0 ? 9830 : 16384;
+    const int32_t least_periodicity = state.judgeWithFarEnd != 0 ? kVoicedWithFarEndQ15 : kVoicedQ15;
     if (state.force == 0 && state.periodicity < least_periodicity) {
         return;
     }
@@ -209,18 +247,18 @@ int32_t check_params(const AudioVqeMcParams& params)
         bool bad;
         int32_t code;
     } rules[] = {
-        {params.reserved1 > 50, -9},
-        {outside(params.disabledHold, 20, 250), -5},
-        {outside(params.disabledDeltaDb, 1, 60), -3},
-        {outside(params.disabledLoudDb, -60, -20), -4},
-        {outside(params.disabledQuietDb, -85, -45), -6},
-        {outside(params.blockedHold, 20, 250), -5},
-        {outside(params.blockedQuietDb, -90, -50), -10},
-        {outside(params.blockedDeltaDb[0], 1, 60), -11},
-        {outside(params.blockedDeltaDb[1], 1, 60), -12},
-        {outside(params.blockedDeltaDb[2], 1, 60), -13},
-        {one_slot(params.quietSwitch), -8},
-        {one_slot(params.echoSwitch), -8},
+        {params.spare > 50, kVqeMcBadSpare},
+        {outside(params.disabledHold, 20, 250), kVqeMcBadHold},
+        {outside(params.disabledDeltaDb, 1, 60), kVqeMcBadDisabledDelta},
+        {outside(params.disabledLoudDb, -60, -20), kVqeMcBadDisabledLoud},
+        {outside(params.disabledQuietDb, -85, -45), kVqeMcBadDisabledQuiet},
+        {outside(params.blockedHold, 20, 250), kVqeMcBadHold},
+        {outside(params.blockedQuietDb, -90, -50), kVqeMcBadBlockedQuiet},
+        {outside(params.blockedDeltaDb[0], 1, 60), kVqeMcBadDeltaAlike},
+        {outside(params.blockedDeltaDb[1], 1, 60), kVqeMcBadDeltaSlot0Or3},
+        {outside(params.blockedDeltaDb[2], 1, 60), kVqeMcBadDeltaSlot1Or2},
+        {one_slot(params.quietSwitch), kVqeMcSwitchToItself},
+        {one_slot(params.echoSwitch), kVqeMcSwitchToItself},
     };
     for (const auto& rule : rules) {
         if (rule.bad) {
@@ -237,7 +275,7 @@ extern "C" {
 int32_t AudioMcGetSize(uint32_t* size)
 {
     if (size == nullptr) {
-        return -15;
+        return kVqeMcNullSize;
     }
     *size = kMcStateBytes;
     return 0;
@@ -265,10 +303,10 @@ int32_t AudioVqeMcInit(AudioVqeMcState* state, int32_t rate, int32_t mic_count, 
 int32_t AudioVqeMcSetParams(AudioVqeMcState* state, const AudioVqeMcParams* params, int32_t)
 {
     if (state == nullptr) {
-        return -1;
+        return kVqeMcNullState;
     }
     if (params == nullptr) {
-        return -2;
+        return kVqeMcNullParams;
     }
     if (const int32_t error = check_params(*params); error != 0) {
         return error;
@@ -280,7 +318,7 @@ int32_t AudioVqeMcSetParams(AudioVqeMcState* state, const AudioVqeMcParams* para
         state->blockedOnCount += state->blockedOn[slot] = params->enable >> slot & 1;
         state->disabledOnCount += state->disabledOn[slot] = params->enable >> (4 + slot) & 1;
     }
-    state->judgeWithFarEnd = params->options[1] >> 4 & 1;
+    state->judgeWithFarEnd = (params->options & kMcJudgeWithFarEnd) != 0 ? 1 : 0;
     state->force = params->force;
     state->lowBandMargin = q15_db(static_cast<uint8_t>(2 * params->lowBandMargin));
     return 0;
@@ -289,10 +327,10 @@ int32_t AudioVqeMcSetParams(AudioVqeMcState* state, const AudioVqeMcParams* para
 int32_t AudioVqeMcGetParams(const AudioVqeMcState* state, AudioVqeMcParams* params)
 {
     if (state == nullptr) {
-        return -1;
+        return kVqeMcNullState;
     }
     if (params == nullptr) {
-        return -2;
+        return kVqeMcNullParams;
     }
     *params = state->params;
     return 0;
@@ -304,7 +342,7 @@ int32_t AudioVqeMcApply(AudioVqeMcState* state, const VqeFreqData* mics, const V
     state->frameCounter += state->frameCounter == UINT32_MAX ? 0 : 1;
     state->frameLength = kMcFrame;
     if (!guards_intact(*state)) {
-        return -7;
+        return kVqeMcGuardBroken;
     }
     if (state->micCount < 2 || state->micCount > kMcMostMics) {
         return 0;
@@ -356,13 +394,13 @@ void AudioVqeVoiceMcCheckNoEchoMicSwitch(AudioVqeMcState* state, int32_t current
             const int32_t rise_now = now[band] - state->slowLevels[current][band];
             const int32_t rise_other = other[band] - state->slowLevels[candidate][band];
             up = up && rise_other - rise_now > q15_db(threshold_db) && now[band] < other[band];
-            down = down && rise_now - rise_other > q15_db(1) && now[band] > other[band] - q15_db(2);
+            down = down && rise_now - rise_other > kRisesMoreByDb && now[band] > other[band] - kAsLoudWithinDb;
         }
-        frames = static_cast<int16_t>(std::clamp(frames + (up ? 1 : down ? -1 : 0), 0, 50));
+        frames = static_cast<int16_t>(std::clamp(frames + (up ? 1 : down ? kVqeMcNullState : 0), 0, kMostSwitchCount));
     }
-    if (frames > 10) {
+    if (frames > kQuietSwitchAbove) {
         state->quietSwitch = 1;
-    } else if (frames <= 4) {
+    } else if (frames <= kQuietSwitchBackAt) {
         state->quietSwitch = 0;
     }
 }
@@ -372,21 +410,21 @@ void AudioVqeVoiceMcCheckEchoSwitch(AudioVqeMcState* state, int32_t current, int
     int16_t& frames = state->echoSwitchFrames;
     const auto raw = [state](int32_t mic) { return (state->rawLevels[mic][0] + state->rawLevels[mic][1]) / 2; };
     if (state->farActive == 1) {
-        if (state->farLevel <= q15_db(-45)) {
+        if (state->farLevel <= kEchoAboveDb) {
             state->switchActive = 0;
         } else if (raw(current) - raw(candidate) > q15_db(threshold_db)) {
-            frames = static_cast<int16_t>(std::min(frames + 1, 50));
-            state->switchActive = frames >= 3 && frames <= 5 ? 1 : 0;
+            frames = static_cast<int16_t>(std::min(frames + 1, kMostSwitchCount));
+            state->switchActive = frames >= kEchoSwitchComingAt && frames < kEchoSwitchAt ? 1 : 0;
         } else {
             frames = static_cast<int16_t>(std::max(frames - 1, 0));
         }
     }
-    if (frames >= 6) {
+    if (frames >= kEchoSwitchAt) {
         state->switchPulse = state->echoSwitch == 0 ? 1 : 0;
         state->echoSwitch = 1;
     } else if (state->echoSwitch == 1) {
         state->switchPulse = 0;
-        if (frames <= 1) {
+        if (frames <= kEchoSwitchBackAt) {
             state->echoSwitch = 0;
             state->switchActive = 0;
         }
@@ -396,19 +434,17 @@ void AudioVqeVoiceMcCheckEchoSwitch(AudioVqeMcState* state, int32_t current, int
 void AudioVqeVoiceMcGetMicDelta(AudioVqeMcState* state, int16_t threshold_db, int32_t, int16_t active, float level_a_db,
                                 float level_b_db)
 {
-    constexpr int kMostCalls = 32512;
-    constexpr int kLearning = 200;
-    constexpr int kHold = 20;
     float* const smooth = state->deltaSmooth;
     float* const previous = state->deltaPrevious;
-    if (active == 1 && (level_a_db > -70.0f || level_b_db > -70.0f)) {
+    if (active == 1 && (level_a_db > kDeltaAudibleDb || level_b_db > kDeltaAudibleDb)) {
         for (int i = 0; i < 2; ++i) {
-            smooth[i] = state->deltaCalls == 0 ? previous[i] : smooth[i] + (previous[i] - smooth[i]) / 1024.0f;
+            smooth[i] =
+                state->deltaCalls == 0 ? previous[i] : smooth[i] + (previous[i] - smooth[i]) / kDeltaTimeConstant;
         }
         state->deltaCalls = static_cast<int16_t>(std::min(state->deltaCalls + 1, kMostCalls));
         if (state->deltaCalls > kLearning) {
             if (smooth[1] - smooth[0] >= threshold_db) {
-                state->deltaFrames = static_cast<int16_t>(std::min(state->deltaFrames + 1, 100));
+                state->deltaFrames = static_cast<int16_t>(std::min(state->deltaFrames + 1, kMostDeltaCount));
                 if (state->deltaFrames > kHold) {
                     state->deltaFlag = 1;
                     state->deltaHold = kHold;

@@ -9,27 +9,50 @@
 #include "algo/vqe/vqe.h"
 #include "talkwell/export.h"
 
+constexpr uint8_t kMcJudgeWithFarEnd = 1 << 4;  // dead microphones are judged while the far end talks too
+
 struct AudioVqeMcParams {
-    uint8_t enable;  // bit k: blocked judgement of slot k, bit 4 + k: disabled judgement
-    uint8_t reserved1;
-    uint8_t quietSwitch;  // selectors of the microphone switch rules
+    uint8_t enable;       // bit k: blocked judgement of slot k, bit 4 + k: disabled judgement
+    uint8_t spare;        // up to 50; no effect
+    uint8_t quietSwitch;  // selectors of the switch rules: bits 1-2 the current slot, 3-4 the candidate
     uint8_t echoSwitch;
-    uint8_t options[4];
-    uint8_t disabledHold;  // frames
-    uint8_t disabledDeltaDb;
-    int8_t disabledLoudDb;
-    int8_t disabledQuietDb;
-    uint8_t blockedHold;
-    int8_t blockedQuietDb;
-    uint8_t blockedDeltaDb[3];  // by pair: slots alike, the quieter is 0 or 3, is 1 or 2
-    uint8_t adaptive;
-    int8_t slopeA;  // 1/128
-    int8_t slopeB;
-    uint8_t force;
-    uint8_t lowBandMargin;  // in steps of 2 dB
+    uint8_t reserved4;
+    uint8_t options;  // kMcJudgeWithFarEnd
+    uint8_t reserved6[2];
+    uint8_t disabledHold;       // frames until a microphone counts as dead, 20 .. 250
+    uint8_t disabledDeltaDb;    // below another one, 1 .. 60
+    int8_t disabledLoudDb;      // the other hears at least this, -60 .. -20
+    int8_t disabledQuietDb;     // the dead one at most this, -85 .. -45
+    uint8_t blockedHold;        // frames, 20 .. 250
+    int8_t blockedQuietDb;      // -90 .. -50
+    uint8_t blockedDeltaDb[3];  // 1 .. 60, by pair: slots alike, the quieter is 0 or 3, is 1 or 2
+    uint8_t adaptive;           // not 0: the blocked thresholds follow the noise floor
+    int8_t slopeA;              // of the quiet level, 1/128
+    int8_t slopeB;              // of the deltas, 1/128
+    uint8_t force;              // not 0: dead microphones are judged without a voice too
+    uint8_t lowBandMargin;      // in steps of 2 dB; 0: wind excuses nothing
     uint8_t reserved22[2];
 };
 static_assert(sizeof(AudioVqeMcParams) == 24);
+
+enum VqeMcCode : int32_t {
+    // Arguments
+    kVqeMcNullState = -1,
+    kVqeMcNullParams = -2,
+    kVqeMcGuardBroken = -7,
+    kVqeMcNullSize = -15,
+    // A field out of its range
+    kVqeMcBadDisabledDelta = -3,
+    kVqeMcBadDisabledLoud = -4,
+    kVqeMcBadHold = -5,
+    kVqeMcBadDisabledQuiet = -6,
+    kVqeMcSwitchToItself = -8,
+    kVqeMcBadSpare = -9,
+    kVqeMcBadBlockedQuiet = -10,
+    kVqeMcBadDeltaAlike = -11,
+    kVqeMcBadDeltaSlot0Or3 = -12,
+    kVqeMcBadDeltaSlot1Or2 = -13,
+};
 
 constexpr uint32_t kMcStateBytes = 25608;
 

@@ -231,7 +231,7 @@ TEST(MicManagement, TellsTheSameOnEveryProcessor)
         params.blockedDeltaDb[1] = 12;
         params.blockedDeltaDb[2] = 15;
         params.lowBandMargin = call.margin;
-        params.options[1] = call.options;
+        params.options = call.options;
         ASSERT_EQ(AudioVqeMcSetParams(watch.state(), &params, 0), 0);
         uint32_t seed = 1;
         const auto next = [&seed](uint32_t limit) {
@@ -323,10 +323,26 @@ TEST(MicManagement, ChecksItsParameters)
 {
     Watch watch(2);
     const struct {
-        int byte, value, result;
-    } cases[] = {{1, 51, -9},   {2, 0x0A, -8},  {2, 0x02, 0},   {3, 0x1E, -8}, {8, 19, -5},   {8, 251, -5},
-                 {9, 0, -3},    {9, 61, -3},    {10, -61, -4},  {10, -19, -4}, {11, -86, -6}, {11, -44, -6},
-                 {12, 251, -5}, {13, -91, -10}, {13, -49, -10}, {14, 61, -11}, {15, 0, -12},  {16, 61, -13}};
+        size_t byte;
+        int value, result;
+    } cases[] = {{offsetof(AudioVqeMcParams, spare), 51, kVqeMcBadSpare},
+                 {offsetof(AudioVqeMcParams, quietSwitch), 0x0A, kVqeMcSwitchToItself},
+                 {offsetof(AudioVqeMcParams, quietSwitch), 0x02, 0},
+                 {offsetof(AudioVqeMcParams, echoSwitch), 0x1E, kVqeMcSwitchToItself},
+                 {offsetof(AudioVqeMcParams, disabledHold), 19, kVqeMcBadHold},
+                 {offsetof(AudioVqeMcParams, disabledHold), 251, kVqeMcBadHold},
+                 {offsetof(AudioVqeMcParams, disabledDeltaDb), 0, kVqeMcBadDisabledDelta},
+                 {offsetof(AudioVqeMcParams, disabledDeltaDb), 61, kVqeMcBadDisabledDelta},
+                 {offsetof(AudioVqeMcParams, disabledLoudDb), -61, kVqeMcBadDisabledLoud},
+                 {offsetof(AudioVqeMcParams, disabledLoudDb), -19, kVqeMcBadDisabledLoud},
+                 {offsetof(AudioVqeMcParams, disabledQuietDb), -86, kVqeMcBadDisabledQuiet},
+                 {offsetof(AudioVqeMcParams, disabledQuietDb), -44, kVqeMcBadDisabledQuiet},
+                 {offsetof(AudioVqeMcParams, blockedHold), 251, kVqeMcBadHold},
+                 {offsetof(AudioVqeMcParams, blockedQuietDb), -91, kVqeMcBadBlockedQuiet},
+                 {offsetof(AudioVqeMcParams, blockedQuietDb), -49, kVqeMcBadBlockedQuiet},
+                 {offsetof(AudioVqeMcParams, blockedDeltaDb[0]), 61, kVqeMcBadDeltaAlike},
+                 {offsetof(AudioVqeMcParams, blockedDeltaDb[1]), 0, kVqeMcBadDeltaSlot0Or3},
+                 {offsetof(AudioVqeMcParams, blockedDeltaDb[2]), 61, kVqeMcBadDeltaSlot1Or2}};
     for (const auto& test : cases) {
         AudioVqeMcParams params = watchful();
         reinterpret_cast<uint8_t*>(&params)[test.byte] = static_cast<uint8_t>(test.value);
