@@ -8,6 +8,7 @@
 
 #include <cstdint>
 
+#include "algo/fixed_frame/exchange.h"
 #include "talkwell/export.h"
 
 struct AudioVoiceState;
@@ -57,16 +58,6 @@ struct AudioVoiceDynParams {
     uint8_t unread[22];
 };
 static_assert(sizeof(AudioVoiceDynParams) == 32);
-
-struct AudioMaintainTrace {
-    int32_t frames;
-    int8_t deviceMode;
-    int8_t rateIndex;
-    int8_t uplink;
-    uint8_t micStatus;  // bits 0-3 blocked, 4-7 disabled microphones
-    uint8_t reserved[64];
-};
-static_assert(sizeof(AudioMaintainTrace) == 72);
 
 struct AudioVoiceUpExport {
     int16_t samples[258];

@@ -151,8 +151,8 @@ int32_t fixed_path_apply_up(VqeIoChannels& io, VqeFrameStats& stats, VqeAlgoCont
     dynamic.byte6 = 10;
     const uint32_t result =
         AudioVoiceApplyUp(&call, out, &trace, &dynamic, static_cast<AudioVoiceUpExport*>(context.upExportRec));
-    stats.micBlocked = trace.micStatus & 0xF;
-    stats.micDisabled = trace.micStatus >> 4;
+    stats.micBlocked = trace.mcBlockedBits & 0xF;
+    stats.micDisabled = trace.mcBlockedBits >> 4;
     convert(context, kUplinkOut, kIsrc16To48, out);
     stats.outRms[0] = AudioVqeVoiceCommonCalcRMS(length, out);
     return static_cast<int32_t>(result);
