@@ -92,7 +92,7 @@ uint32_t AudioVoiceApplyDown(AudioVoiceIo*, const int16_t* in, int16_t* out, Aud
     return 0;
 }
 
-uint32_t AudioVoiceGetStatLog(const AudioVoiceState* state, uint8_t* out, uint32_t length)
+uint32_t AudioVoiceGetStatLog(const AudioVoiceState* state, void* out, uint32_t length)
 {
     return clear_record(state, out, length, 16);
 }

@@ -9,6 +9,7 @@
 #include <cstdint>
 
 #include "algo/fixed_frame/exchange.h"
+#include "algo/voice/statistics.h"
 #include "talkwell/export.h"
 
 struct AudioVoiceState;
@@ -78,7 +79,5 @@ TALKWELL_API uint32_t AudioVoiceApplyUp(AudioVoiceIo* io, int16_t* out, AudioMai
                                         AudioVoiceDynParams* dynamic, AudioVoiceUpExport* exported);
 TALKWELL_API uint32_t AudioVoiceApplyDown(AudioVoiceIo* io, const int16_t* in, int16_t* out, AudioMaintainTrace* trace,
                                           AudioVoiceDynParams* dynamic);
-TALKWELL_API uint32_t AudioVoiceGetStatLog(const AudioVoiceState* state, uint8_t* out, uint32_t length);
-TALKWELL_API uint32_t AudioVoiceGetBsdEchoDet(const AudioVoiceState* state, void* out, uint32_t size);
 
 }  // extern "C"

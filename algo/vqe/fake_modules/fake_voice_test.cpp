@@ -41,7 +41,7 @@ uint32_t AudioVoiceApplyDown(AudioVoiceIo* io, const int16_t* in, int16_t* out, 
     std::copy_n(in, 160, out);
     return static_cast<uint32_t>(answer("down", hear(in, 160, 16000), ", ", dynamic->word8));
 }
-uint32_t AudioVoiceGetStatLog(const AudioVoiceState*, uint8_t*, uint32_t)
+uint32_t AudioVoiceGetStatLog(const AudioVoiceState*, void*, uint32_t)
 {
     return 0;
 }

@@ -1,0 +1,73 @@
+// The fixed-point chain's pre-gain: raises the microphones by a fixed gain before
+// anything else looks at them, and takes it back where they would pass a limit.
+// The gain falls fast, rises along a growing coefficient, and moves sample by
+// sample within a frame. Each channel has its own gain, or all follow the loudest,
+// so that their levels stay comparable.
+#pragma once
+
+#include <cstdint>
+
+#include "talkwell/export.h"
+
+enum AudioDpgaCode2 : int32_t {
+    kDpga2NullState = -1,
+    kDpga2BadRate = -2,
+    kDpga2NullParams = -3,
+    kDpga2NullChannel = -4,
+    kDpga2BadChannelCount = -5,
+    kDpga2GainTooHigh = -6,
+    kDpga2BadChannelMask = -7,
+    kDpga2NoRamp = -8,
+};
+
+constexpr int kDpga2Channels = 4;
+constexpr uint8_t kDpga2Independent = 16;  // as `chanMask`
+
+// The coefficients are the weight of the wanted gain against the last frame's, Q15.
+struct __attribute__((packed)) AudioDpgaParams2 {
+    int8_t limitDb;      // re full scale: in quarters of a dB up to 0, in halves above
+    uint8_t rampFrames;  // from 1; the rise coefficient grows over twice as many
+    uint16_t riseCoefStart;
+    uint16_t riseCoefEnd;
+    uint16_t fallCoef;
+    uint8_t gainDb;    // 0 ... 29
+    uint8_t chanMask;  // bit k: channel k has a say in the common gain; or kDpga2Independent
+};
+static_assert(sizeof(AudioDpgaParams2) == 10);
+
+struct AudioDpgaChannel2 {
+    int32_t envelope;  // amplitudes, in sample units
+    int32_t gainedEnvelope;
+    int32_t gainedPeak;
+    int32_t riseFrames;
+    int32_t gainQ10;     // at the end of the last frame
+    int32_t newGainQ10;  // wanted at the end of this one
+    int32_t enabled;
+    int32_t reserved;
+};
+
+struct AudioDpgaState2 {
+    AudioDpgaParams2 params;
+    uint16_t limitAmp;  // sample units
+    int32_t frameLen;
+    int32_t gainQ10;
+    int16_t attackAlpha;  // weights of the old envelope, Q8
+    int16_t releaseAlpha;
+    int32_t riseStep;  // Q15 for each frame
+    int32_t riseBase;  // Q15
+    AudioDpgaChannel2 channels[kDpga2Channels];
+};
+static_assert(sizeof(AudioDpgaState2) == 160);
+
+extern "C" {
+
+TALKWELL_API int32_t AudioDpgaInit2(AudioDpgaState2* state, uint16_t rate_index);
+TALKWELL_API int32_t AudioDpgaSetParams2(AudioDpgaState2* state, const AudioDpgaParams2* params);
+TALKWELL_API int32_t AudioDpgaGetParams2(const AudioDpgaState2* state, AudioDpgaParams2* params);
+// Changes the first `count` channels in place.
+TALKWELL_API int32_t AudioDpgaApply2(AudioDpgaState2* state, int16_t* channel0, int16_t* channel1, int16_t* channel2,
+                                     int16_t* channel3, int32_t count);
+// Decides `newGainQ10` of one channel.
+void AudioDpgaCalcGain2(AudioDpgaState2* state, const int16_t* samples, int32_t channel);
+
+}  // extern "C"
