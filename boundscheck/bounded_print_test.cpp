@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "boundscheck/bounded.h"
+#include "boundscheck/print_engine.h"
 
 namespace {
 
@@ -177,6 +178,28 @@ TEST(BoundedPrint, WideEngine)
     EXPECT_EQ(swprintf_s(b, 700, L"%.1s", "é"), -1);
     EXPECT_EQ(swprintf_s(b, 700, L"%hcx", 0), 2);
     EXPECT_EQ(std::wstring(b, 3), std::wstring(L"\0x\0", 3));
+}
+
+template <typename Char, typename Engine>
+int run_engine(Engine engine, Char* destination, int capacity, const Char* format, ...)
+{
+    va_list arguments;
+    va_start(arguments, format);
+    const int result = engine(destination, capacity, format, arguments);
+    va_end(arguments);
+    return result;
+}
+
+TEST(BoundedPrint, EnginesWriteNothingWithoutRoom)
+{
+    for (const int capacity : {0, -1}) {
+        string narrow(8, '#');
+        std::wstring wide(8, L'#');
+        EXPECT_EQ(run_engine(SecVsnprintfImpl, &narrow[4], capacity, "a%d", 1), kPrintTruncated);
+        EXPECT_EQ(run_engine(SecVswprintfImpl, &wide[4], capacity, L"a%d", 1), kPrintTruncated);
+        EXPECT_EQ(narrow, "########");
+        EXPECT_EQ(wide, L"########");
+    }
 }
 
 }  // namespace

@@ -431,6 +431,9 @@ const Char* put_plain(Output<Char>& out, const Char* text)
 template <typename Char>
 int print(Char* destination, int capacity, const Char* format, Arguments& arguments)
 {
+    if (capacity < 1) {
+        return kPrintTruncated;
+    }
     Output<Char> out{destination, destination + capacity};
     Directive directive;
     State state = kNormal;

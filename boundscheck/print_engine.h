@@ -15,11 +15,12 @@ extern "C" {
 
 // Prints into `capacity` characters, terminator included and always written.
 // Returns the characters without the terminator, or one of the codes above.
-// `capacity` is at least 1.
+// Without room for a terminator nothing is written: kPrintTruncated.
 TALKWELL_API int SecVsnprintfImpl(char* destination, int capacity, const char* format, va_list arguments);
 TALKWELL_API int SecVswprintfImpl(wchar_t* destination, int capacity, const wchar_t* format, va_list arguments);
 
-// One floating-point directive by the C library; answers as vsnprintf does.
-TALKWELL_API int SecFormatFloat(char* buffer, size_t size, const char* directive, ...);
+// One floating-point directive by the C library; answers as vsnprintf does. Hidden:
+// outside, this name is known without the size.
+int SecFormatFloat(char* buffer, size_t size, const char* directive, ...);
 
 }  // extern "C"

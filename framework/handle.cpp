@@ -249,30 +249,40 @@ algo_handle_t* g_handle1;
 algo_handle_t* g_uplink_handle;
 uint32_t g_voip_handle_count;
 
+void voip_lock()
+{
+    g_voip_lock.lock();
+}
+
+void voip_unlock()
+{
+    g_voip_lock.unlock();
+}
+
 int32_t voip_algo_uplink_create(void** handle)
 {
-    const std::lock_guard lock(g_voip_lock);
+    const VoipLock lock;
     return create(handle, kUplink, __func__);
 }
 
 int32_t voip_algo_downlink_create(void** handle)
 {
     LOG_INFO(nullptr, "+");
-    const std::lock_guard lock(g_voip_lock);
+    const VoipLock lock;
     LOG_INFO(nullptr, "++");
     return create(handle, kDownlink, __func__);
 }
 
 int32_t voip_algo_uplink_release(void* handle)
 {
-    const std::lock_guard lock(g_voip_lock);
+    const VoipLock lock;
     return release(handle, kUplink, __func__);
 }
 
 int32_t voip_algo_downlink_release(void* handle)
 {
     LOG_INFO(nullptr, "-");
-    const std::lock_guard lock(g_voip_lock);
+    const VoipLock lock;
     LOG_INFO(nullptr, "--");
     return release(handle, kDownlink, __func__);
 }

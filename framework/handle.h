@@ -99,6 +99,15 @@ struct algo_handle_t {
 // Held by every module operation, across all work on a frame. Functions that
 // run inside an operation never take it.
 extern std::mutex g_voip_lock;
+extern "C" TALKWELL_API void voip_lock();
+extern "C" TALKWELL_API void voip_unlock();
+
+// Holds it to the end of the scope.
+struct VoipLock {
+    VoipLock() { voip_lock(); }
+    VoipLock(const VoipLock&) = delete;
+    ~VoipLock() { voip_unlock(); }
+};
 
 extern "C" {
 

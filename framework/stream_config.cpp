@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cerrno>
+#include <optional>
 
 #include "framework/base/log.h"
 #include "framework/dsp/dsp_channel.h"
@@ -20,7 +21,6 @@ constexpr uint32_t kAudioFormat16 = 1;
 constexpr uint32_t kAudioFormat32 = 3;
 constexpr uint32_t kAudioFormat24In32 = 4;
 constexpr uint32_t kAudioFormatsIn16[] = {0x0D000000, 0x3D000001};  // no plain samples, but in words of 16 bits
-constexpr uint32_t kUnsupportedRate = 44100;
 
 // The top two bits of a channel mask say how to read the rest.
 constexpr uint32_t kMaskIsIndex = 2;
@@ -117,7 +117,7 @@ void log_config(const voip_config_t& vconfig, const char* function)
 int32_t set_config(void* vhandle, const voip_stream_format_t* format, uint32_t in_device, uint32_t out_device,
                    uint32_t direction, const char* function)
 {
-    std::unique_lock lock(g_voip_lock);
+    std::optional<VoipLock> lock(std::in_place);
     if (vhandle == nullptr || format == nullptr) {
         LOG_LINE(kPhoneLogError, nullptr, function, "vhandle or format is nullptr");
         return -EINVAL;
@@ -131,7 +131,7 @@ int32_t set_config(void* vhandle, const voip_stream_format_t* format, uint32_t i
     }
     const voip_config_t vconfig = make_config(*format, direction);
     const int32_t ret = configure(*static_cast<algo_handle_t*>(vhandle), vconfig);
-    lock.unlock();  // set_device takes it itself
+    lock.reset();  // set_device takes it itself
     if (ret != 0) {
         return ret;
     }
@@ -172,7 +172,8 @@ int32_t set_config_precheck(const algo_handle_t* handle, const voip_config_t* vc
         LOG_WARN(kTag, "[%{public}s] configured yet. Process only ONE stream", direction_name(vconfig->direction));
         return -EOPNOTSUPP;
     }
-    if (vconfig->audio.sample_rate == kUnsupportedRate) {
+    // A millisecond must be a whole number of samples, or frames and buffers never meet.
+    if (vconfig->audio.sample_rate % 1000 != 0) {
         LOG_WARN(kTag, "[%{public}s] rate 441000 is not supported yet", direction_name(vconfig->direction));
         return -EOPNOTSUPP;
     }

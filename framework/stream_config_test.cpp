@@ -1,5 +1,6 @@
 #include <cerrno>
 #include <cstring>
+#include <future>
 
 #include "framework/route/device_route.h"
 #include "framework/test_call.h"
@@ -81,11 +82,24 @@ TEST_F(StreamConfig, RefusesWhatItCantProcess)
     EXPECT_EQ(configure_uplink(16000, 0), -EINVAL);
     EXPECT_EQ(configure_uplink(16000, -1), -EINVAL);
     EXPECT_TRUE(phone.logged("invalid pcm config[2]"));
-    EXPECT_EQ(configure_uplink(44100), -EOPNOTSUPP);
+    for (const uint32_t rate : {44100, 22050, 11025}) {
+        EXPECT_EQ(configure_uplink(rate), -EOPNOTSUPP);
+        EXPECT_EQ(configure_downlink(rate), -EOPNOTSUPP);
+    }
     EXPECT_EQ(configure_downlink(0), -EINVAL);
     EXPECT_EQ(tx.create(&uplink), 0);
     EXPECT_EQ(configure_uplink(16000), -EOPNOTSUPP);
     EXPECT_EQ(at(uplink)->state, kStateCreated);
+}
+
+TEST_F(StreamConfig, WaitsForWhoeverHoldsTheLock)
+{
+    voip_lock();
+    auto answer = std::async(std::launch::async, [this] { return configure_uplink(16000); });
+    EXPECT_EQ(answer.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+    EXPECT_EQ(at(uplink)->state, kStateCreated);
+    voip_unlock();
+    EXPECT_EQ(answer.get(), 0);
 }
 
 TEST(AudioConfig, BecomesPcm)

@@ -37,6 +37,10 @@ extern std::atomic<bool> g_isSupportPNR;
 extern std::atomic<uint64_t> g_task_counter;  // ANR frames offered to the first worker since the load
 extern BandwidthRequest g_anr_bandwidth;      // the first worker's, and the unload's when that has stopped
 
+// Rises at every unload and Deinit. A task that was queued before is dropped, whichever
+// worker is stopped first.
+extern std::atomic<uint32_t> g_generation;
+
 // Written by the second worker.
 extern std::atomic<bool> g_reg_loaded, g_pnr_loaded;
 
@@ -64,6 +68,12 @@ struct RegFrame {
 };
 static_assert(sizeof(RegFrame) == 1368 * sizeof(float));
 
+// What REG looks at: the last frames' shares of its two inputs.
+struct RegWindow {
+    float features[kRegWindowFrames][320];
+    float values[kRegWindowFrames][1028];
+};
+
 struct PnrFrame {
     float r[340];
     float p[128];
@@ -90,9 +100,12 @@ void clear_blocks();
 
 // The second worker's tasks.
 void LoadREGModelTask();
-void RunREGModelTask();
+void RunREGModelTask(const RegWindow& window);
 void LoadPNRModelTask();
 void RunPNRModelTask(const PnrFrame& frame, int32_t scalar);
+
+// The window as it is now, for a run that may begin after the next frames have come.
+std::shared_ptr<const RegWindow> copy_reg_window();
 
 // Puts REG's last result into the block, if it is a new one.
 bool take_reg_result(NnDspOutputBlock& block);

@@ -35,14 +35,14 @@ bool write_to_dsp(void* data, size_t size)
 
 // ---- On the first worker ------------------------------------------------------------
 
-// The network's answer; 1: the inputs don't fit it; 2: infos or buffers are missing.
+// The network's answer; 1: the inputs don't fit it; kNnSomethingMissing: infos or buffers.
 int32_t run_anr(const AnrFrame& frame)
 {
     NnModel& model = g_dspNexaImpl;
     const TensorInfo* inputs = model.inputs.infos.get();
     if (!check_nn_infos(model, {inputs, static_cast<size_t>(model.inputs.count)},
                         {model.outputs.infos.get(), static_cast<size_t>(model.outputs.count)})) {
-        return 2;
+        return kNnSomethingMissing;
     }
     std::memcpy(inputs[0].buffer, &frame.scalar, sizeof frame.scalar);
     std::memcpy(inputs[1].buffer, frame.a, sizeof frame.a);
@@ -76,30 +76,41 @@ void DSPHandsetRunModelTask(const AnrFrame& frame)
 
 // ---- On the host's thread -------------------------------------------------------------
 
+using Task = thread_audio::TaskThreadPool::Task;
+
+Task unless_stale(const Task& task)
+{
+    return [task, queued_in = g_generation.load()] {
+        if (queued_in == g_generation) {
+            task();
+        }
+    };
+}
+
 int32_t DSPHandsetANRProcess(const NnDspInputBlock& block)
 {
     if (g_dspNexaImpl.inputs.infos == nullptr) {
         kLog.error("dsp g_dspInputsTensor is null");
-        return 2;
+        return kNnSomethingMissing;
     }
     if (g_handSetTaskInstance == nullptr) {
         kLog.error("dsp handset has no worker to run the model");
-        return 2;
+        return kNnSomethingMissing;
     }
     const auto frame = std::make_shared<AnrFrame>();
     frame->scalar = static_cast<float>(block.scalar);
     read_spectra(block, frame->a);
     const auto id = static_cast<unsigned>(g_task_counter++);
-    if (!g_handSetTaskInstance->AddTask(id, [frame] { DSPHandsetRunModelTask(*frame); })) {
+    if (!g_handSetTaskInstance->AddTask(id, unless_stale([frame] { DSPHandsetRunModelTask(*frame); }))) {
         kLog.info("[HANDSET] the queue is full or stop");
     }
     return 0;
 }
 
-void add_second_task(const thread_audio::TaskThreadPool::Task& task, const char* refused)
+void add_second_task(const Task& task, const char* refused)
 {
     const auto id = static_cast<unsigned>(g_host.second_tasks++);
-    if (g_handSetTaskInstanceForPNR == nullptr || !g_handSetTaskInstanceForPNR->AddTask(id, task)) {
+    if (g_handSetTaskInstanceForPNR == nullptr || !g_handSetTaskInstanceForPNR->AddTask(id, unless_stale(task))) {
         kLog.info(refused);
     }
 }
@@ -122,7 +133,7 @@ int32_t process_reg(const NnDspInputBlock& block)
                         "[HANDSET] g_handSetTaskInstanceForPNR load REG model the queue is full or stop");
     }
     if (g_host.reg_frames % kRegWindowFrames == 0) {
-        add_second_task(RunREGModelTask,
+        add_second_task([window = copy_reg_window()] { RunREGModelTask(*window); },
                         "[HANDSET] g_handSetTaskInstanceForPNR run REG model the queue is full or stop");
     }
     return 0;
@@ -196,12 +207,12 @@ int32_t DSPHandsetNNProcess(NnReadFunction read, NnWriteFunction write)
 {
     if (read == nullptr || write == nullptr) {
         kLog.error("dsp handset callback is null");
-        return 2;
+        return kNnSomethingMissing;
     }
     NnWriteFunction none = nullptr;
     g_dspCallback.compare_exchange_strong(none, write);
     if (read(&g_input_block, sizeof g_input_block) != static_cast<int32_t>(sizeof g_input_block)) {
-        return 3;
+        return kNnShortBlock;
     }
 
     const int32_t mode = g_isSupportPNR ? g_input_block.mode : kModeAnr;

@@ -142,6 +142,7 @@ NnModel g_dspNexaImpl(kLayout, kTexts);
 NnModel g_reg_model(kRegLayout, kRegTexts), g_pnr_model(kPnrLayout, kPnrTexts);
 std::atomic<bool> g_isSupportPNR = false;
 std::atomic<uint64_t> g_task_counter = 0;
+std::atomic<uint32_t> g_generation = 0;
 BandwidthRequest g_anr_bandwidth;
 std::atomic<bool> g_reg_loaded = false, g_pnr_loaded = false;
 HostState g_host;
@@ -170,6 +171,7 @@ void DSPHandsetInitTaskInstance()
 
 void DSPHandsetDeinitTaskInstance()
 {
+    ++g_generation;
     g_handSetTaskInstance.reset();
     g_handSetTaskInstanceForPNR.reset();
 }
@@ -188,6 +190,7 @@ int32_t DSPHandsetUnLoadModelAsync()
         kLog.warn("Npu handset model is not created");
         return 1;
     }
+    ++g_generation;
     for (const auto& pool : {g_handSetTaskInstance.get(), g_handSetTaskInstanceForPNR.get()}) {
         if (pool != nullptr) {
             pool->Stop();

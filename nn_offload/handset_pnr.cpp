@@ -282,7 +282,7 @@ int32_t SetInputDataPNR(const float* frame, size_t size, int32_t scalar)
     const TensorInfo* inputs = g_pnr_model.inputs.infos.get();
     if (inputs == nullptr) {
         kPnrLog.error("dsp g_dspInputsTensor is null");
-        return 2;
+        return kNnSomethingMissing;
     }
     if (frame == nullptr || size < sizeof(PnrFrame)) {
         kPnrLog.error("SetInputDataPNR memcpy fail ret: %{public}d", EINVAL);
@@ -321,7 +321,7 @@ int32_t RunPNRModel()
     request_bandwidth(g_runs.bandwidth, kPnrBandwidth, kPnrLog, kBandwidthTexts);
     if (!check_nn_infos(g_pnr_model, {g_pnr_model.inputs.infos.get(), kInputs},
                         {g_pnr_model.outputs.infos.get(), kOutputs})) {
-        return 2;
+        return kNnSomethingMissing;
     }
     if (!write_inputs()) {
         return 1;

@@ -18,9 +18,8 @@ constexpr int32_t kInputs = 2, kOutputs = 3;
 constexpr int32_t kPriority = 6;
 
 // What a frame leaves in the window: floats of input 0 and of input 1.
-constexpr size_t kFeatures = 320, kValues = 1028;
-constexpr int32_t kInputBytes[kInputs] = {kRegWindowFrames * kFeatures * sizeof(float),
-                                          kRegWindowFrames* kValues * sizeof(float)};
+constexpr size_t kFeatures = std::size(RegWindow{}.features[0]), kValues = std::size(RegWindow{}.values[0]);
+constexpr int32_t kInputBytes[kInputs] = {sizeof(RegWindow::features), sizeof(RegWindow::values)};
 constexpr int32_t kOutputBytes[kOutputs] = {512, 4, 4};
 
 struct RegResult {
@@ -60,6 +59,26 @@ bool load_steps()
     set_nn_cache(g_reg_model, g_reg_model.outputs, kOutputs, kNpuCacheRead);
     kLog.info("dsp handset Npu load success");
     return true;
+}
+
+int32_t run_reg(const RegWindow& window)
+{
+    if (!check_nn_infos(g_reg_model, {g_reg_model.inputs.infos.get(), kInputs},
+                        {g_reg_model.outputs.infos.get(), kOutputs})) {
+        return kNnSomethingMissing;
+    }
+    TensorInfo inputs[kInputs] = {g_reg_model.inputs.infos[0], g_reg_model.inputs.infos[1]};
+    inputs[0].buffer = const_cast<float*>(window.features[0]);
+    inputs[1].buffer = const_cast<float*>(window.values[0]);
+    if (!write_nn_inputs(g_reg_model, inputs, 0, kInputs)) {
+        return 1;
+    }
+    set_nn_cache(g_reg_model, g_reg_model.inputs, kInputs, kNpuCacheWritten);
+    const int32_t result = run_nn_model(g_reg_model, [] { return true; });
+    if (result >= 0) {
+        DSPHandsetOnRunDoneRegister(nullptr, 0);
+    }
+    return result;
 }
 
 }  // namespace
@@ -143,6 +162,18 @@ void read_reg_frame(const NnDspInputBlock& block, RegFrame& frame)
     read_features(block, frame.features);
 }
 
+std::shared_ptr<const RegWindow> copy_reg_window()
+{
+    const auto window = std::make_shared<RegWindow>();
+    const std::lock_guard guard(g_reg_lock);
+    const TensorInfo* const inputs = g_reg_model.inputs.infos.get();
+    if (inputs != nullptr && inputs[0].buffer != nullptr && inputs[1].buffer != nullptr) {
+        std::memcpy(window->features, inputs[0].buffer, sizeof window->features);
+        std::memcpy(window->values, inputs[1].buffer, sizeof window->values);
+    }
+    return window;
+}
+
 bool take_reg_result(NnDspOutputBlock& block)
 {
     const std::lock_guard guard(g_reg_lock);
@@ -178,12 +209,12 @@ void LoadREGModelTask()
 }
 
 // After a failed run the DSP gets the result before once more.
-void RunREGModelTask()
+void RunREGModelTask(const RegWindow& window)
 {
     if (!g_reg_loaded) {
         return;
     }
-    RunREGModel();
+    run_reg(window);
     const std::lock_guard guard(g_reg_lock);
     g_reg_result.pending = true;
 }
@@ -242,22 +273,7 @@ int32_t LoadREGModel()
 
 int32_t RunREGModel()
 {
-    const TensorInfo *inputs = g_reg_model.inputs.infos.get(), *outputs = g_reg_model.outputs.infos.get();
-    if (!check_nn_infos(g_reg_model, {inputs, kInputs}, {outputs, kOutputs})) {
-        return 2;
-    }
-    {
-        const std::lock_guard guard(g_reg_lock);
-        if (!write_nn_inputs(g_reg_model, inputs, 0, kInputs)) {
-            return 1;
-        }
-    }
-    set_nn_cache(g_reg_model, g_reg_model.inputs, kInputs, kNpuCacheWritten);
-    const int32_t result = run_nn_model(g_reg_model, [] { return true; });
-    if (result >= 0) {
-        DSPHandsetOnRunDoneRegister(nullptr, 0);
-    }
-    return result;
+    return run_reg(*copy_reg_window());
 }
 
 void DSPHandsetOnRunDoneRegister(void*, int)

@@ -6,6 +6,7 @@
 #include <bit>
 #include <chrono>
 #include <cmath>
+#include <future>
 #include <limits>
 #include <random>
 #include <thread>
@@ -197,9 +198,9 @@ TEST_F(Handset, DropsFramesThatFindTheNpuTwoBehind)
 
 TEST_F(Handset, TellsTheHostWhyAFrameIsNotTaken)
 {
-    EXPECT_EQ(DSPHandsetNNProcess(nullptr, Dsp::write), 2);
-    EXPECT_EQ(DSPHandsetNNProcess(Dsp::read, nullptr), 2);
-    EXPECT_EQ(process(), 2);
+    EXPECT_EQ(DSPHandsetNNProcess(nullptr, Dsp::write), kNnSomethingMissing);
+    EXPECT_EQ(DSPHandsetNNProcess(Dsp::read, nullptr), kNnSomethingMissing);
+    EXPECT_EQ(process(), kNnSomethingMissing);
     EXPECT_TRUE(phone_.logged("dsp g_dspInputsTensor is null"));
     EXPECT_EQ(DSPHandsetUnLoadModelAsync(), 1);
     EXPECT_EQ(UnLoadREGModel(), 1);
@@ -208,7 +209,7 @@ TEST_F(Handset, TellsTheHostWhyAFrameIsNotTaken)
     EXPECT_EQ(DSPHandsetLoadModel(), 0);
     EXPECT_EQ(phone::npu_count("NEXA_ModelManager_create"), 1);
     Dsp::missing_bytes = 1;
-    EXPECT_EQ(process(), 3);
+    EXPECT_EQ(process(), kNnShortBlock);
 
     DSPHandsetOnServiceDied(nullptr);
     const auto mask = Dsp::written().back();
@@ -219,7 +220,7 @@ TEST_F(Handset, TellsTheHostWhyAFrameIsNotTaken)
 
     DSPHandsetDeinitTaskInstance();
     Dsp::missing_bytes = 0;
-    EXPECT_EQ(process(), 2);
+    EXPECT_EQ(process(), kNnSomethingMissing);
     EXPECT_EQ(DSPHandsetUnLoadModelAsync(), 0);
     EXPECT_EQ(DSPHandsetLoadModel(), 1) << "without a worker";
 }
@@ -284,10 +285,70 @@ TEST_F(HandsetWithPnr, SendsWhatRegFindsWithTheNextAnrResult)
     EXPECT_EQ(answer().kind, handset::kResultAnr);
 
     // What the last call didn't fetch isn't for the next one.
-    handset::RunREGModelTask();
+    handset::RunREGModelTask(*handset::copy_reg_window());
     EXPECT_EQ(DSPHandsetUnLoadModelAsync(), 0);
     ASSERT_EQ(DSPHandsetLoadModel(), 0);
     EXPECT_EQ(answer().kind, handset::kResultAnr);
+}
+
+TEST_F(HandsetWithPnr, ARegRunThatWaitsKeepsItsWindow)
+{
+    ASSERT_EQ(DSPHandsetLoadModel(), 0);
+    load_reg();
+    std::promise<void> busy, free;
+    ASSERT_TRUE(soon([&] {
+        return handset::g_handSetTaskInstanceForPNR->AddTask(0, [&] {
+            busy.set_value();
+            free.get_future().wait();
+        });
+    }));
+    busy.get_future().wait();
+    for (int frame = 1; frame <= 30; ++frame) {
+        Dsp::block.r[20] = frame * 32768;
+        answer(kModeReg);
+    }
+    free.set_value();
+    ASSERT_TRUE(soon([] { return !last_inputs("reg.omc").empty(); }));
+    EXPECT_EQ(last_inputs("reg.omc")[0][0], 100.0f) << "frame 1, not 25";
+}
+
+TEST_F(HandsetWithPnr, DropsWhatWaitsForOneWorkerWhileTheOtherIsStopped)
+{
+    ASSERT_EQ(DSPHandsetLoadModel(), 0);
+    load_pnr();
+    // The first worker stays busy until the second has had every chance to run its frame.
+    const uint32_t generation = handset::g_generation;
+    std::atomic<int> busy = 0;
+    const auto occupy = [&](thread_audio::TaskThreadPool& pool, int linger_ms) {
+        ASSERT_TRUE(soon([&] {
+            return pool.AddTask(0, [&, linger_ms] {
+                ++busy;
+                soon([&] { return handset::g_generation != generation; });
+                std::this_thread::sleep_for(std::chrono::milliseconds(linger_ms));
+            });
+        }));
+    };
+    occupy(*handset::g_handSetTaskInstance, 100);
+    occupy(*handset::g_handSetTaskInstanceForPNR, 0);
+    ASSERT_TRUE(soon([&] { return busy == 2; }));
+    const size_t runs = phone::npu_runs().size();
+    EXPECT_EQ(process(kModePnr), 0);
+    DSPHandsetDeinitTaskInstance();
+    EXPECT_EQ(phone::npu_runs().size(), runs);
+}
+
+TEST_F(Handset, AFrameFromBeforeAReloadNeverRuns)
+{
+    ASSERT_EQ(DSPHandsetLoadModel(), 0);
+    DSPHandsetDeinitTaskInstance();
+    DSPHandsetInitTaskInstance();
+    Dsp::block.scalar = 1;
+    EXPECT_EQ(process(), 0) << "for a worker that hasn't begun";
+    EXPECT_EQ(DSPHandsetUnLoadModelAsync(), 0);
+    ASSERT_EQ(DSPHandsetLoadModel(), 0);
+    Dsp::block.scalar = 2;
+    answer();
+    EXPECT_EQ(phone::npu_runs()[0].inputs[0][0], 2.0f);
 }
 
 TEST_F(HandsetWithPnr, GivesPnrItsFrameItsMaskAndItsMemory)

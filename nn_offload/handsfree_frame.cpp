@@ -76,20 +76,20 @@ int32_t DSPNNProcess(NnReadFunction read, NnWriteFunction write)
 {
     if (read == nullptr || write == nullptr) {
         kLog.error("dsp callback is null");
-        return 2;
+        return kNnSomethingMissing;
     }
     NnWriteFunction none = nullptr;
     g_dspCallback.compare_exchange_strong(none, write);
     if (read(&g_input_block, sizeof g_input_block) != static_cast<int32_t>(sizeof g_input_block)) {
-        return 3;
+        return kNnShortBlock;
     }
     if (g_dspNexaImpl.inputs.infos == nullptr) {
         kLog.error("dsp g_dspInputTensorInfo is null");
-        return 2;
+        return kNnSomethingMissing;
     }
     if (g_taskInstance == nullptr) {
         kLog.error("dsp has no worker to run the model");
-        return 2;
+        return kNnSomethingMissing;
     }
     const auto frame = std::make_shared<Frame>();
     read_block(g_input_block, *frame);
@@ -101,7 +101,7 @@ int32_t DSPNNProcess(NnReadFunction read, NnWriteFunction write)
 int32_t DSPRunModelAsync(TensorInfo* inputs, unsigned long input_count, TensorInfo* outputs, unsigned long output_count)
 {
     if (!check_nn_infos(g_dspNexaImpl, {inputs, input_count}, {outputs, output_count})) {
-        return 2;
+        return kNnSomethingMissing;
     }
     const int32_t model_inputs = g_dspNexaImpl.inputs.count;
     if (g_dspNexaImpl.manager == nullptr || input_count != static_cast<unsigned long>(model_inputs)) {

@@ -178,15 +178,15 @@ TEST_F(Handsfree, LogsTheTimeOfRunsThatEndAtAHundredFrames)
 
 TEST_F(Handsfree, TellsTheHostWhyAFrameIsNotTaken)
 {
-    EXPECT_EQ(DSPNNProcess(nullptr, Dsp::write), 2);
-    EXPECT_EQ(DSPNNProcess(Dsp::read, nullptr), 2);
+    EXPECT_EQ(DSPNNProcess(nullptr, Dsp::write), kNnSomethingMissing);
+    EXPECT_EQ(DSPNNProcess(Dsp::read, nullptr), kNnSomethingMissing);
     EXPECT_TRUE(phone_.logged("dsp callback is null"));
     phone_.clear_log();
     Dsp::missing_bytes = 1;
-    EXPECT_EQ(process(), 3);
+    EXPECT_EQ(process(), kNnShortBlock);
     EXPECT_TRUE(phone_.log().empty());
     Dsp::missing_bytes = 0;
-    EXPECT_EQ(process(), 2);
+    EXPECT_EQ(process(), kNnSomethingMissing);
     EXPECT_TRUE(phone_.logged("dsp g_dspInputTensorInfo is null"));
     EXPECT_EQ(DSPUnLoadModelAsync(), 1);
     EXPECT_TRUE(phone_.logged("Npu model is not created"));
@@ -344,7 +344,7 @@ TEST_F(Handsfree, NeedsAWorker)
     ASSERT_EQ(process(), 0);
     Dsp::result(0);
     DSPDeinitTaskInstance();
-    EXPECT_EQ(process(), 2);
+    EXPECT_EQ(process(), kNnSomethingMissing);
     EXPECT_EQ(DSPUnLoadModelAsync(), 0);
 }
 

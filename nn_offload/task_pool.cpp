@@ -66,6 +66,7 @@ void TaskThreadPool::Stop()
         }
         threads_.clear();
     }
+    tasks_.Clear();  // what a pool took that never ran isn't for its next start
     kLog.info("TaskThreadPool stop end");
 }
 

@@ -26,4 +26,16 @@ TEST(ExamplePhone, HasASetThatIsAcceptedForEachDeviceAndRate)
     }
 }
 
+TEST(ExamplePhone, ASetWithAnUnknownRateLeavesNothingToTheNextDevice)
+{
+    for (const int32_t rate : {8000, 32000}) {
+        example_phone::Call call;
+        call.replace(4, example_phone::loudspeaker(rate));
+        EXPECT_FALSE(call.dial(kDeviceHandsfree, 16000));
+        ASSERT_TRUE(call.route_to(kDeviceHandset));
+        ASSERT_EQ(call.down().algo_config.rate, 16000u);
+        EXPECT_NEAR(signals::level_db(call.receive(signals::speech(16000, 1, 1, -26))), -26, 10);
+    }
+}
+
 }  // namespace

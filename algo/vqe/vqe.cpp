@@ -247,7 +247,7 @@ int32_t apply_downlink(const VqeVoiceHandle& handle, VqeIoChannels& io, void* sc
 
 extern "C" {
 
-constinit const VqeVersion g_vqeVersion = {"talkwell 1.0", __DATE__ "  " __TIME__, 19};
+constinit const VqeVersion g_vqeVersion = {"talkwell " TALKWELL_VERSION, __DATE__ "  " __TIME__, 19};
 
 int32_t AudioVqeVoiceUpGetUpSize(VqeMemSize* size)
 {

@@ -229,7 +229,7 @@ extern "C" {
 
 int32_t voip_algo_uplink_process(void* vhandle, const voip_stream_format_t* format, void** in, void** out)
 {
-    const std::lock_guard lock(g_voip_lock);
+    const VoipLock lock;
     const int32_t refused = check_arguments(vhandle, format, in, out, __func__);
     if (refused != 0) {
         return refused;
@@ -241,7 +241,7 @@ int32_t voip_algo_uplink_process(void* vhandle, const voip_stream_format_t* form
 
 int32_t voip_algo_downlink_process(void* vhandle, const voip_stream_format_t* format, void** in, void** out)
 {
-    const std::lock_guard lock(g_voip_lock);
+    const VoipLock lock;
     const int32_t refused = check_arguments(vhandle, format, in, out, __func__);
     if (refused != 0) {
         return refused;

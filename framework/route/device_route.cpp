@@ -53,7 +53,7 @@ uint32_t g_device_mode;
 
 int32_t voip_algo_set_device(void* vhandle, uint32_t, uint32_t out_device)
 {
-    const std::lock_guard lock(g_voip_lock);
+    const VoipLock lock;
     if (vhandle == nullptr) {
         LOG_INFO(kTag, "handle is nullptr");
         return 0;

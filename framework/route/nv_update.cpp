@@ -16,7 +16,6 @@ constexpr const char* kTag = "talkwell";
 
 constexpr int32_t kNoSet = -1;
 
-constexpr uint32_t kMaxAlgoRate = 48000;
 constexpr uint32_t kMaxFrameMs = 40;
 
 // By stream type.
@@ -181,8 +180,8 @@ int32_t check_sys_config_channel(const VqeSysConfig& config)
 
 int32_t check_algo_sys_config(algo_config_t& algo_config, const VqeSysConfig& config)
 {
-    // Every buffer is sized by the rate, and a frame has to be a whole number of samples.
-    if (config.rate == 0 || config.rate > kMaxAlgoRate || config.rate % 1000 != 0) {
+    // The rate outlives this set, and the next chain would size its frames for another.
+    if (config.rate != 16000 && config.rate != 48000) {
         LOG_ERROR(kTag, "invalid rate: %{public}u", config.rate);
         return -EINVAL;
     }

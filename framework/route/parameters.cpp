@@ -60,13 +60,13 @@ int reselect_nv(bool reinit, bool force)
 // The first create of a call reads the configuration anew, maybe right now.
 bool algo_enabled()
 {
-    const std::lock_guard lock(g_voip_lock);
+    const VoipLock lock;
     return g_ap_algo_enable;
 }
 
 int set_bypass(const char* value)
 {
-    const std::lock_guard lock(g_voip_lock);
+    const VoipLock lock;
     if (ignore_app_bypass()) {
         return 0;
     }
@@ -77,7 +77,7 @@ int set_bypass(const char* value)
 
 int set_bt_nrec(const char* value)
 {
-    const std::lock_guard lock(g_voip_lock);
+    const VoipLock lock;
     const int result = set_voip_bt_nrec_to_ap(equal(value, "on"));
     if (result < 0) {
         LOG_ERROR(kMiscTag, "set_voip_bt_nrec_to_ap error! ret: %{public}d", result);
@@ -93,7 +93,7 @@ int set_hac(const char* value)
         LOG_ERROR(kMiscTag, "unknwn HAC switch value: %{public}s", value);
         return -EINVAL;
     }
-    const std::lock_guard lock(g_voip_lock);
+    const VoipLock lock;
     const int result = set_voip_hac_to_ap(on);
     if (result < 0) {
         LOG_ERROR(kMiscTag, "set_voip_hac_to_ap error! ret: %{public}d", result);
@@ -104,7 +104,7 @@ int set_hac(const char* value)
 
 int set_package(const char* value)
 {
-    const std::lock_guard lock(g_voip_lock);
+    const VoipLock lock;
     std::memset(g_cur_pkg_name, 0, sizeof(g_cur_pkg_name));
     LOG_DEBUG(kMiscTag, "current pkg name: '%{public}s'", value);
     if (strcpy_s(g_cur_pkg_name, sizeof(g_cur_pkg_name), value) != SEC_OK) {
@@ -127,7 +127,7 @@ int set_md_mode(const char* value)
     if (!known) {
         LOG_ERROR(kMiscTag, "invalid md mode: %{public}s", value);
     }
-    const std::lock_guard lock(g_voip_lock);
+    const VoipLock lock;
     const int result = set_voip_md_mode_to_ap(known ? chosen->mode : kMdModeAsTuned);
     if (result < 0) {
         LOG_ERROR(kMiscTag, "set_voip_md_mode_to_ap error: %{public}d", result);
@@ -151,7 +151,7 @@ int set_app_scene(const char* app_scenes)
 {
     int scene = 0;
     {
-        const std::lock_guard lock(g_voip_lock);
+        const VoipLock lock;
         scene = voip_pickup_scene(app_scenes);
         if (g_ap_algo_enable) {
             set_voip_scene_to_ap(scene);
@@ -313,7 +313,7 @@ char* voip_get_parameters(const char*, const char* name, const char* key)
     if (!equal(name, "ALGO") || !equal(key, "RATE")) {
         return nullptr;
     }
-    const std::lock_guard lock(g_voip_lock);
+    const VoipLock lock;
     if (!g_ap_algo_enable) {
         LOG_INFO(kMiscTag, "get algo rate '16000'");
         return strdup("16000");

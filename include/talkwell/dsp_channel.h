@@ -8,7 +8,9 @@
 
 #include "talkwell/export.h"
 
+#ifdef __cplusplus
 extern "C" {
+#endif
 
 // Paths are "VOICE", "PLAY" and "RECORD" (accepted, nothing is sent). 0 or a
 // negative errno value; whether the DSP obeys isn't known.
@@ -24,4 +26,6 @@ TALKWELL_API char* get_parameter_from_dsp(const char* path, const char* name, co
 // Kept for callers that still ask for a dump; the DSP has none to give.
 TALKWELL_API void dump_dsp_audio_algo(int type);
 
-}  // extern "C"
+#ifdef __cplusplus
+}
+#endif

@@ -3,35 +3,38 @@
 //
 // Life of a direction: create, set_config, then process for every 20 ms buffer;
 // set_device on each change of route; release. The operations may be called
-// from different threads.
+// from different threads. This header is C11 as well as C++.
 #pragma once
 
-#include <cstddef>
-#include <cstdint>
+#include <assert.h>
+#include <stddef.h>
+#include <stdint.h>
 
 #include "talkwell/export.h"
 
+#ifdef __cplusplus
 extern "C" {
+#endif
 
 // The host's stream format, little-endian. Only these fields are read; a host
 // passes the whole record with zeros elsewhere.
-struct voip_stream_format_t {
+typedef struct voip_stream_format_t {
     uint32_t sample_rate;  // Hz; uplink: microphones, downlink: far end
     uint8_t reserved_4[12];
     uint32_t ref_sample_rate;  // echo reference of the uplink
     int16_t ref_channels;
     uint8_t reserved_22[494];
     uint32_t out_sample_rate;  // downlink output
-};
-static_assert(offsetof(voip_stream_format_t, ref_sample_rate) == 16);
-static_assert(offsetof(voip_stream_format_t, ref_channels) == 20);
-static_assert(offsetof(voip_stream_format_t, out_sample_rate) == 516);
+} voip_stream_format_t;
+static_assert(offsetof(voip_stream_format_t, ref_sample_rate) == 16, "the layout that hosts rely on");
+static_assert(offsetof(voip_stream_format_t, ref_channels) == 20, "the layout that hosts rely on");
+static_assert(offsetof(voip_stream_format_t, out_sample_rate) == 516, "the layout that hosts rely on");
 
 // Writes the value of a key (at most `size` bytes with its terminator); 0 when it did.
-using voip_para_callback_t = int (*)(const char* key, char* value, size_t size);
+typedef int (*voip_para_callback_t)(const char* key, char* value, size_t size);
 
 // All results are 0 or a negative errno value.
-struct voip_module_ops_t {
+typedef struct voip_module_ops_t {
     // `handle` is the address of the host's variable for this direction: null at first, or a live handle.
     int32_t (*create)(void** handle);
     int32_t (*release)(void* handle);
@@ -50,19 +53,21 @@ struct voip_module_ops_t {
     void* slots_11_12[2];
     int (*register_para_callback)(voip_para_callback_t callback);
     void* slots_14_15[2];
-};
-static_assert(sizeof(voip_module_ops_t) == 16 * sizeof(void*));
+} voip_module_ops_t;
+static_assert(sizeof(voip_module_ops_t) == 16 * sizeof(void*), "the layout that hosts rely on");
 
-struct voip_module_t {
+typedef struct voip_module_t {
     float version[2];
     uint64_t reserved_8;
     uint32_t code;
     uint32_t reserved_20;
     const voip_module_ops_t* ops;
-};
-static_assert(sizeof(voip_module_t) == 32);
+} voip_module_t;
+static_assert(sizeof(voip_module_t) == 32, "the layout that hosts rely on");
 
 extern TALKWELL_API const voip_module_t module_voip_tx;  // uplink: microphones to the far end
 extern TALKWELL_API const voip_module_t module_voip_rx;  // downlink: far end to the loudspeaker
 
-}  // extern "C"
+#ifdef __cplusplus
+}
+#endif

@@ -118,6 +118,12 @@ static_assert(sizeof(NnDspOutputBlock) == 7720);
 
 }  // namespace handset
 
+// Why a frame was not taken.
+enum NnFrameCode : int32_t {
+    kNnSomethingMissing = 2,  // a function of the host, a loaded model or its worker
+    kNnShortBlock = 3,        // the read function gave fewer bytes than a block has
+};
+
 extern "C" {
 
 // ---- Hands-free --------------------------------------------------------------
@@ -129,7 +135,7 @@ TALKWELL_API int32_t DSPLoadModel();
 // 0: unloaded. 1: there was nothing to unload. Negative: the NPU's own answer;
 // everything is released all the same.
 TALKWELL_API int32_t DSPUnLoadModelAsync();
-// 0: the frame was taken or dropped. 2: a function is missing, or no model is loaded. 3: short read.
+// 0: the frame was taken or dropped. Otherwise an NnFrameCode.
 TALKWELL_API int32_t DSPNNProcess(NnReadFunction read, NnWriteFunction write);
 
 // ---- Handset: the answers are the same -----------------------------------------
@@ -160,7 +166,7 @@ TALKWELL_API int32_t GetOutputDataPNR(handset::NnDspOutputBlock* block);
 
 // ---- The steps of a run, and what an NPU client would call ---------------------
 
-// The run's result; 1: the inputs don't fit the model; 2: infos or buffers are missing.
+// The run's result; 1: the inputs don't fit the model; kNnSomethingMissing: infos or buffers.
 TALKWELL_API int32_t DSPRunModelAsync(TensorInfo* inputs, unsigned long input_count, TensorInfo* outputs,
                                       unsigned long output_count);
 TALKWELL_API void DSPOnLoadDone(void* context, int task_id);

@@ -214,7 +214,11 @@ constexpr int32_t mul_shift(int32_t a, int32_t b, int q)
 #if defined(__aarch64__)
 inline int32_t to_int32(float x)
 {
-    return vcvts_s32_f32(x);
+    // Not the intrinsic: g++ takes that for a bare cast, and folds it with a following
+    // conversion to float as if nothing were out of range.
+    int32_t result;
+    asm("fcvtzs %w0, %s1" : "=r"(result) : "w"(x));
+    return result;
 }
 inline int16_t to_int16(float x)
 {

@@ -209,7 +209,9 @@ inline float pow(float x, float y)
 
 inline float trunc(float x)
 {
-    return static_cast<float>(fix::to_int32(x));
+    int32_t whole = fix::to_int32(x);
+    asm("" : "+r"(whole));  // or g++ makes one rounding of both conversions, which keeps the sign of -0.5
+    return static_cast<float>(whole);
 }
 
 inline float floor(float x)

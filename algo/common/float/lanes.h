@@ -126,7 +126,9 @@ inline FloatX4 fnma4(FloatX4 a, FloatX4 b, FloatX4 c)
 inline IntX4 truncate4(FloatX4 v)
 {
 #if defined(__aarch64__)
-    return vcvtq_s32_f32(v);
+    IntX4 result;  // not the intrinsic, for the reason given at fix::to_int32
+    asm("fcvtzs %0.4s, %1.4s" : "=w"(result) : "w"(v));
+    return result;
 #else
     // The instruction answers 0x80000000 for all that it cannot hold.
     const IntX4 converted = std::bit_cast<IntX4>(_mm_cvttps_epi32(v));
