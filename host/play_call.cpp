@@ -4,185 +4,174 @@
 //   far end ----> module_voip_rx ----> loudspeaker --+
 //                                        |           | room
 //   sent <------- module_voip_tx <--- reference, microphones <---- near end
-#include <getopt.h>
-#include <unistd.h>
-
+//
+// A recorded call brings its reference and its microphones, and has no downlink.
 #include <algorithm>
-#include <cmath>
 #include <cstdio>
-#include <cstdlib>
+#include <ctime>
 #include <filesystem>
+#include <optional>
 #include <stdexcept>
 
 #include "host/audio_file.h"
+#include "host/levels.h"
+#include "host/log_watch.h"
+#include "host/options.h"
 #include "host/room.h"
 #include "host/voice_module.h"
+#include "platform/host/phone_hooks.h"
 
 namespace {
 
-constexpr char kUsage[] =
-    "usage: ./demo [options], or play_call with at least --far and --near\n"
-    "  --far FILE      what the other side says (16000 or 48000 Hz)\n"
-    "  --near FILE     what the phone's owner says, at the same rate\n"
-    "  --device CODE   output device: 0x1 handset, 0x2 loudspeaker (default); the sound passes\n"
-    "                  unchanged on a device for which the phone's files have no parameter set\n"
-    "  --root FOLDER   the phone's files (settings, parameter sets)\n"
-    "  --library FILE  libtalkwell.so\n"
-    "  --out FOLDER    where the WAV files go (./demo: build/release/call)\n"
-    "  --brief         write nothing, print only the level that is sent, in dB\n"
-    "TALKWELL_LOG_LEVEL=info in the environment shows what the library does.\n";
+constexpr size_t kMostReferences = 2;
+constexpr double kSettleSeconds = 3;  // echo and noise count from here on
 
-struct Options {
-    std::string far_end, near_end, library = "libtalkwell.so", out = ".", root;
-    uint32_t device = 0x2;
-    bool brief = false;
+struct Call {
+    bool recorded = false;
+    Sound far_end, near_end;  // of a call in the simulated room
+    Sound loudspeaker, microphones, sent;
+    double cpu_seconds = 0;  // in the library
 };
 
-uint32_t parse_device(const char* text)
+size_t buffer_frames(int rate)
 {
-    char* end = nullptr;
-    const unsigned long code = std::strtoul(text, &end, 0);
-    if (*text == '\0' || *text == '-' || *end != '\0' || code > UINT32_MAX) {
-        throw std::runtime_error(std::string("--device: '") + text + "' is not a device code");
-    }
-    return static_cast<uint32_t>(code);
+    return static_cast<size_t>(rate) * kBufferMs / 1000;
 }
 
-Options parse_options(int argc, char** argv)
+// Two sounds that play together: one rate, and the same whole number of buffers.
+void align(Sound& a, const std::string& name_a, Sound& b, const std::string& name_b)
 {
-    static const option kOptions[] = {{"far", required_argument, nullptr, 'f'},
-                                      {"near", required_argument, nullptr, 'n'},
-                                      {"device", required_argument, nullptr, 'd'},
-                                      {"root", required_argument, nullptr, 'r'},
-                                      {"library", required_argument, nullptr, 'l'},
-                                      {"out", required_argument, nullptr, 'o'},
-                                      {"brief", no_argument, nullptr, 'b'},
-                                      {"help", no_argument, nullptr, 'h'},
-                                      {}};
-    Options options;
-    for (int choice; (choice = getopt_long(argc, argv, "", kOptions, nullptr)) != -1;) {
-        switch (choice) {
-            case 'f':
-                options.far_end = optarg;
-                break;
-            case 'n':
-                options.near_end = optarg;
-                break;
-            case 'd':
-                options.device = parse_device(optarg);
-                break;
-            case 'r':
-                options.root = optarg;
-                break;
-            case 'l':
-                options.library = optarg;
-                break;
-            case 'o':
-                options.out = optarg;
-                break;
-            case 'b':
-                options.brief = true;
-                break;
-            case 'h':
-                std::fputs(kUsage, stdout);
-                std::exit(0);
-            default:
-                std::exit(2);  // getopt has said why
+    if (a.rate != b.rate || (a.rate != 16000 && a.rate != 48000)) {
+        throw std::runtime_error("both files must have the same rate, 16000 or 48000 Hz: " + name_a + " has " +
+                                 std::to_string(a.rate) + ", " + name_b + " " + std::to_string(b.rate));
+    }
+    const size_t buffer = buffer_frames(a.rate);
+    const size_t frames = (std::max(a.frames(), b.frames()) + buffer - 1) / buffer * buffer;
+    a.samples.resize(frames * a.channels);
+    b.samples.resize(frames * b.channels);
+}
+
+Sound silence(const Sound& as_long_as, size_t channels)
+{
+    return {as_long_as.rate, channels, std::vector<int16_t>(as_long_as.frames() * channels)};
+}
+
+Call read_call(const Options& options)
+{
+    Call call;
+    call.recorded = !options.microphones.empty();
+    if (call.recorded) {
+        Sound heard = read_sound(options.microphones, kMicrophones);
+        call.loudspeaker = read_sound(options.reference, kMostReferences);
+        align(heard, options.microphones, call.loudspeaker, options.reference);
+        call.microphones = silence(heard, kMicrophones);
+        for (size_t i = 0; i < heard.samples.size(); ++i) {
+            call.microphones.samples[i / heard.channels * kMicrophones + i % heard.channels] = heard.samples[i];
+        }
+    } else {
+        call.far_end = read_sound(options.far_end, 1);
+        call.near_end = read_sound(options.near_end, 1);
+        align(call.far_end, options.far_end, call.near_end, options.near_end);
+        call.loudspeaker = silence(call.far_end, 1);
+        call.microphones = silence(call.far_end, kMicrophones);
+    }
+    call.sent = silence(call.microphones, 1);
+    return call;
+}
+
+void play(Call& call, const Device& device, const VoiceLibrary& library, const LogWatch& log)
+{
+    const int rate = call.sent.rate;
+    const size_t frames = buffer_frames(rate);
+    std::optional<Direction> uplink, downlink;
+    try {
+        uplink.emplace(library, "module_voip_tx", rate, device.code, call.loudspeaker.channels);
+        downlink.emplace(library, "module_voip_rx", rate, device.code);
+    } catch (const std::runtime_error&) {
+        log.check();  // it knows the reason better
+        throw;
+    }
+    const auto timed = [&call](Direction& direction, int16_t* first_in, int16_t* second_in, int16_t* out) {
+        const std::clock_t start = std::clock();
+        direction.process(first_in, second_in, out);
+        call.cpu_seconds += static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+    };
+
+    Room room(rate, device.placement);
+    std::vector<int16_t> out(frames * kMicrophones);  // the processed channel in all four
+    for (size_t at = 0; at < call.sent.frames(); at += frames) {
+        int16_t* const loudspeaker = &call.loudspeaker.samples[at * call.loudspeaker.channels];
+        int16_t* const microphones = &call.microphones.samples[at * kMicrophones];
+        if (!call.recorded) {
+            timed(*downlink, &call.far_end.samples[at], nullptr, loudspeaker);
+            room.hear({&call.near_end.samples[at], frames}, {loudspeaker, frames}, {microphones, out.size()});
+        }
+        timed(*uplink, microphones, loudspeaker, out.data());
+        log.check();
+        for (size_t i = 0; i < frames; ++i) {
+            call.sent.samples[at + i] = out[i * kMicrophones];
         }
     }
-    if (optind < argc) {
-        throw std::runtime_error(std::string("'") + argv[optind] + "' is not an option; see --help");
-    }
-    if (options.far_end.empty() || options.near_end.empty()) {
-        throw std::runtime_error("--far and --near are needed; see --help");
-    }
-    if (!options.root.empty() && !std::filesystem::is_directory(options.root)) {
-        throw std::runtime_error("--root: no folder " + options.root);
-    }
-    return options;
 }
 
-// Level re full scale of one channel, dB.
-double level_db(std::span<const int16_t> samples, size_t channels)
+void write_files(const Call& call, const std::filesystem::path& folder)
 {
-    double sum = 0;
-    for (size_t i = 0; i < samples.size(); i += channels) {
-        sum += static_cast<double>(samples[i]) * samples[i];
+    std::filesystem::remove(folder / "1_far_end.wav");
+    if (!call.recorded) {
+        write_wav(folder / "1_far_end.wav", call.far_end);
     }
-    const double mean = sum * static_cast<double>(channels) / static_cast<double>(std::max<size_t>(1, samples.size()));
-    return 10 * std::log10(std::max(mean, 1e-2) / (32768.0 * 32768.0));
+    write_wav(folder / "2_loudspeaker.wav", call.loudspeaker);
+    write_wav(folder / "3_microphones.wav", call.microphones);
+    write_wav(folder / "4_sent.wav", call.sent);
 }
 
-void show_progress(size_t done, size_t all, int rate)
+void print_levels(const char* name, const Sound& before, const Sound& after, const Moments& moments)
 {
-    if (isatty(STDOUT_FILENO)) {
-        std::printf("\r  %2zu of %zu seconds", done / rate, all / rate);
-        std::fflush(stdout);
-    } else if (done % (5 * rate) == 0) {
-        std::printf("  %2zu of %zu seconds\n", done / rate, all / rate);
+    if (const std::optional<double> in = level_db(before, moments)) {
+        const double out = *level_db(after, moments);
+        std::printf("  %-18s %7.1f %7.1f %+7.1f\n", name, *in, out, out - *in);
     }
 }
 
-void play(const Options& options)
+void print_result(const Call& call, const Device& device, const LogWatch& log)
 {
-    Sound far_end = read_sound(options.far_end);
-    Sound near_end = read_sound(options.near_end);
-    const int rate = far_end.rate;
-    if (rate != near_end.rate || (rate != 16000 && rate != 48000)) {
-        throw std::runtime_error("both sides must have the same rate, 16000 or 48000 Hz: the far end has " +
-                                 std::to_string(rate) + ", the near end " + std::to_string(near_end.rate));
+    const double seconds = static_cast<double>(call.sent.frames()) / call.sent.rate;
+    std::printf("%s: parameter set %d at %d Hz, %.2f %% of real time\n", device.name.c_str(), log.parameter_set(),
+                log.algorithm_rate(), 100 * call.cpu_seconds / seconds);
+    std::printf("  %-18s %7s %7s %7s\n", "dB re full scale", "before", "after", "change");
+    const Moments far_talks = talking(call.loudspeaker);
+    const Moments far_silent = silent(call.loudspeaker);
+    if (call.recorded) {  // nobody knows when the near end talks
+        print_levels("far end talks", call.microphones, call.sent, after(kSettleSeconds, far_talks));
+        print_levels("far end is silent", call.microphones, call.sent, far_silent);
+    } else {
+        const Moments near_silent = after(kSettleSeconds, silent(call.near_end));
+        print_levels("echo", call.microphones, call.sent, both(far_talks, near_silent));
+        print_levels("noise", call.microphones, call.sent, both(far_silent, near_silent));
+        print_levels("talker", call.microphones, call.sent, both(far_silent, talking(call.near_end)));
+        print_levels("far end, downlink", call.far_end, call.loudspeaker, talking(call.far_end));
     }
-    const size_t frames = rate * kBufferMs / 1000;
-    const size_t length = (std::max(far_end.samples.size(), near_end.samples.size()) + frames - 1) / frames * frames;
-    far_end.samples.resize(length);
-    near_end.samples.resize(length);
+    std::puts("");
+    std::fflush(stdout);
+}
 
-    const std::filesystem::path out = options.out;
-    if (!options.brief) {  // before the call, so that nobody waits for files that can't be written
-        std::filesystem::create_directories(out);
-        write_wav(out / "1_far_end.wav", rate, 1, far_end.samples);
-    }
-
+void play_all(const Options& options)
+{
+    const Call input = read_call(options);
     if (!options.root.empty()) {
-        setenv("TALKWELL_PHONE_ROOT", std::filesystem::absolute(options.root).c_str(), 1);
+        phone::set_root(std::filesystem::absolute(options.root));
     }
     const VoiceLibrary library(options.library);
-    Direction uplink(library, "module_voip_tx", rate, options.device);
-    Direction downlink(library, "module_voip_rx", rate, options.device);
-
-    Room room(rate);
-    std::vector<int16_t> loudspeaker(length), microphones(length * kMicrophones), sent(length);
-    std::vector<int16_t> uplink_out(frames * kMicrophones);  // the processed channel in all four
-    for (size_t at = 0; at < length; at += frames) {
-        downlink.process(&far_end.samples[at], nullptr, &loudspeaker[at]);
-        room.hear({&near_end.samples[at], frames}, {&loudspeaker[at], frames},
-                  {&microphones[at * kMicrophones], frames * kMicrophones});
-        uplink.process(&microphones[at * kMicrophones], &loudspeaker[at], uplink_out.data());
-        for (size_t i = 0; i < frames; ++i) {
-            sent[at + i] = uplink_out[i * kMicrophones];
-        }
-        if (!options.brief && (at + frames) % rate == 0) {
-            show_progress(at + frames, length, rate);
-        }
+    const std::filesystem::path out = std::filesystem::absolute(options.out).lexically_normal();
+    for (const Device& device : options.devices) {
+        std::filesystem::create_directories(out / device.name);
+        const LogWatch log;
+        Call call = input;
+        play(call, device, library, log);
+        write_files(call, out / device.name);
+        print_result(call, device, log);
     }
-    if (options.brief) {
-        std::printf("%.1f\n", level_db(sent, 1));
-        return;
-    }
-    if (isatty(STDOUT_FILENO)) {
-        std::puts("");
-    }
-
-    write_wav(out / "2_loudspeaker.wav", rate, 1, loudspeaker);
-    write_wav(out / "3_microphones.wav", rate, kMicrophones, microphones);
-    write_wav(out / "4_sent.wav", rate, 1, sent);
-
-    std::printf("\n%-10s %-28s %-28s\n", "", "in", "out");
-    std::printf("%-10s %6.1f dB  1_far_end.wav     %6.1f dB  2_loudspeaker.wav\n", "downlink",
-                level_db(far_end.samples, 1), level_db(loudspeaker, 1));
-    std::printf("%-10s %6.1f dB  3_microphones.wav %6.1f dB  4_sent.wav\n", "uplink",
-                level_db(microphones, kMicrophones), level_db(sent, 1));
-    std::printf("The files are in %s\n", std::filesystem::absolute(out).lexically_normal().c_str());
+    std::printf("Listen to 3_microphones.wav and 4_sent.wav in the folders of %s\n", out.c_str());
 }
 
 }  // namespace
@@ -190,7 +179,7 @@ void play(const Options& options)
 int main(int argc, char** argv)
 {
     try {
-        play(parse_options(argc, argv));
+        play_all(parse_options(argc, argv));
     } catch (const std::exception& problem) {
         std::fprintf(stderr, "play_call: %s\n", problem.what());
         return 1;

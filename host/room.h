@@ -13,9 +13,17 @@
 
 constexpr int kMicrophones = 4;
 
+// How the phone is held.
+struct Placement {
+    float echo_gain;  // loudspeaker to microphone, on the direct way
+    std::array<float, kMicrophones> talker_gains;
+};
+constexpr Placement kAtTheEar = {0.1f, {0.8f, 0.2f, 0.2f, 0.2f}};
+constexpr Placement kHandsFree = {0.3f, {0.5f, 0.45f, 0.4f, 0.35f}};
+
 class Room {
 public:
-    explicit Room(int rate);
+    Room(int rate, const Placement& placement);
 
     // One buffer: `microphones` gets kMicrophones interleaved channels.
     void hear(std::span<const int16_t> near_end, std::span<const int16_t> loudspeaker, std::span<int16_t> microphones);
@@ -25,6 +33,7 @@ private:
         size_t delay;  // samples
         float gain;
     };
+    Placement placement_;
     std::array<std::vector<Reflection>, kMicrophones> paths_;
     std::vector<float> played_;  // ring of what the loudspeaker played
     size_t position_ = 0;

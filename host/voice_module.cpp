@@ -7,6 +7,8 @@
 namespace {
 
 constexpr int32_t kLeftToTheDsp = -95;
+// Only an application that the phone lists gets the sets for 48 kHz.
+constexpr char kApplication[] = "VOIP_PKGNAME=com.example.call";
 
 void* find(void* library, const char* name)
 {
@@ -47,13 +49,14 @@ const voip_module_t& VoiceLibrary::module(const char* name) const
     return *static_cast<const voip_module_t*>(find(library_.get(), name));
 }
 
-Direction::Direction(const VoiceLibrary& library, const char* name, int rate, uint32_t device)
+Direction::Direction(const VoiceLibrary& library, const char* name, int rate, uint32_t device, size_t references)
     : name_(name), ops_(*library.module(name).ops)
 {
     format_.sample_rate = format_.ref_sample_rate = format_.out_sample_rate = rate;
-    format_.ref_channels = 1;
+    format_.ref_channels = static_cast<int16_t>(references);
     check(ops_.create(&handle_), name, "create");
     try {
+        ops_.setParameter(handle_, kApplication);
         check(ops_.set_config(handle_, &format_, 0, device), name, "set_config");
         check(ops_.set_device(handle_, 0, device), name, "set_device");
     } catch (...) {

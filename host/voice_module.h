@@ -28,7 +28,7 @@ private:
 // failure throws std::runtime_error with one clear line.
 class Direction {
 public:
-    Direction(const VoiceLibrary& library, const char* name, int rate, uint32_t device);
+    Direction(const VoiceLibrary& library, const char* name, int rate, uint32_t device, size_t references = 1);
     ~Direction();
     Direction(const Direction&) = delete;
     Direction& operator=(const Direction&) = delete;

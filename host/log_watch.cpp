@@ -1,0 +1,165 @@
+#include "host/log_watch.h"
+
+#include <cstdio>
+#include <cstring>
+#include <stdexcept>
+
+#include "platform/host/phone_hooks.h"
+
+namespace {
+
+struct Module {
+    int offset;
+    const char* name;
+};
+
+// A float chain answers a module's negative code less its offset.
+constexpr Module kFloatModules[] = {{0, "the entry layer"},
+                                    {200, "the echo canceller"},
+                                    {300, "the comfort noise"},
+                                    {350, "the AGC"},
+                                    {450, "the Wiener noise reducer"},
+                                    {550, "the downlink's Wiener noise reducer"},
+                                    {620, "the equaliser"},
+                                    {650, "the DRC"},
+                                    {700, "the dereverberation"},
+                                    {800, "the limiter"},
+                                    {850, "the music detector"},
+                                    {900, "the beamformer"},
+                                    {950, "the pre-gain"},
+                                    {1000, "the neural noise reducer"},
+                                    {1200, "the multi-microphone noise reducer"},
+                                    {1300, "the downlink's music detector"},
+                                    {1400, "the microphone management"},
+                                    {1500, "the neural residual-echo suppressor"}};
+
+// The fixed-point chain answers it plus the offset, and its own below 100.
+constexpr Module kFixedModules[] = {{200, "the echo canceller"},
+                                    {300, "the one-microphone noise reducer"},
+                                    {400, "the AGC"},
+                                    {500, "the comfort noise"},
+                                    {600, "the two-microphone noise reducer"},
+                                    {700, "the equaliser"},
+                                    {800, "the limiter"},
+                                    {1000, "the microphone management"},
+                                    {1200, "the common settings"},
+                                    {1300, "the rate converter"},
+                                    {1400, "the pre-gain"},
+                                    {1600, "the DRC"},
+                                    {2000, "the downlink's noise reducer"},
+                                    {2100, "the downlink's AGC"},
+                                    {2200, "the downlink's equaliser"},
+                                    {2300, "the downlink's DRC"},
+                                    {2400, "the downlink's limiter"},
+                                    {2500, "the noise-adaptive volume"},
+                                    {2600, "the bandwidth extension"},
+                                    {2700, "the de-esser"},
+                                    {2800, "the multi-band compressor"}};
+
+// "the AGC with -383 (its own code -33)"
+std::string who_answered(int code)
+{
+    const auto say = [code](const Module& module, int own) {
+        return module.name + (" with " + std::to_string(code)) +
+               (module.offset != 0 ? " (its own code " + std::to_string(own) + ")" : "");
+    };
+    if (code < 0) {
+        const Module* found = kFloatModules;
+        for (const Module& module : kFloatModules) {
+            found = module.offset < -code ? &module : found;
+        }
+        return say(*found, code + found->offset);
+    }
+    for (const Module& module : kFixedModules) {
+        if (code < module.offset && code > module.offset - 100) {
+            return say(module, code - module.offset);
+        }
+    }
+    return say({0, "the fixed-point chain"}, code);
+}
+
+// Whether `text` holds `words`, followed by a number.
+bool number_after(const std::string& text, const char* words, int& number)
+{
+    const size_t at = text.find(words);
+    return at != std::string::npos && std::sscanf(text.c_str() + at + std::strlen(words), "%i", &number) == 1;
+}
+
+bool has(const std::string& text, const char* words)
+{
+    return text.find(words) != std::string::npos;
+}
+
+std::string quoted_path(const std::string& text)
+{
+    const size_t first = text.find('\'') + 1;
+    return phone::host_path(text.substr(first, text.find('\'', first) - first));
+}
+
+std::string hex(int number)
+{
+    char text[16];
+    std::snprintf(text, sizeof text, "0x%x", static_cast<unsigned>(number));
+    return text;
+}
+
+}  // namespace
+
+LogWatch::LogWatch()
+{
+    phone::set_log_hook([this](const phone::LogLine& line) {
+        // Behind the name of the function and its line.
+        const size_t start = line.text.find("]: ");
+        read(line.text.substr(start == std::string::npos ? 0 : start + 3), line.level >= kPhoneLogError);
+    });
+}
+
+LogWatch::~LogWatch()
+{
+    phone::set_log_hook(nullptr);
+}
+
+void LogWatch::check() const
+{
+    if (!problem_.empty()) {
+        throw std::runtime_error(problem_);
+    }
+}
+
+void LogWatch::read(const std::string& text, bool is_error)
+{
+    number_after(text, "nv_params: nvid: ", set_);
+    number_after(text, "algo sample rate: ", rate_);
+    if (!problem_.empty()) {
+        return;
+    }
+    const std::string set = "parameter set " + std::to_string(set_);
+    int number = 0;
+    if (file_unreadable_ && has(text, "parse '")) {
+        problem_ = quoted_path(text) + " is not well-formed XML";
+    } else if (has(text, "parse default '")) {
+        problem_ = "no parameter sets could be read from " + quoted_path(text);
+    } else if (has(text, "ap algo: 0")) {
+        problem_ = "no phone that uses this library is in " + phone::root() +
+                   ": proc/device-tree/audio_hw_config/audio_capability/voip_ap_algo_enable must say \"true\"";
+    } else if (has(text, "none device supported")) {
+        problem_ = "parameter set 0 lists no device for this library";
+    } else if (has(text, "processed according to SCO device") && number_after(text, "device: ", number)) {
+        problem_ = "device " + hex(number) + " is not among those that parameter set 0 lists";
+    } else if (number_after(text, "get an invalid nvid by device: ", number)) {
+        problem_ = "the library knows no parameter set for device " + hex(number);
+    } else if (number_after(text, "get nv parameters error for nvid: ", number)) {
+        problem_ = "the phone has no parameter set " + std::to_string(number);
+    } else if (number_after(text, "AudioVqeVoiceInit error: ", number) ||
+               number_after(text, "AudioVqeVoiceSetParam error: ", number)) {
+        problem_ = set + " was refused by " + who_answered(number);
+    } else if (has(text, "update_nv_params_by_nvid error")) {
+        problem_ = set + " was refused: " + last_error_;
+    } else if (number_after(text, "_process_with_dynamic_info error: ", number)) {
+        problem_ = "with " + set + " a frame was given up by " + who_answered(number);
+    }
+    file_unreadable_ = has(text, "open file failed");
+    if (is_error) {
+        last_error_ = text;
+    }
+}

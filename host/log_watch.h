@@ -1,0 +1,30 @@
+// Reads the library's log. To keep a call alive the library passes the sound by
+// when a parameter set is missing or refused, and tells only its log; whoever tunes
+// a phone must hear of it.
+#pragma once
+
+#include <string>
+
+class LogWatch {
+public:
+    LogWatch();
+    ~LogWatch();
+    LogWatch(const LogWatch&) = delete;
+    LogWatch& operator=(const LogWatch&) = delete;
+
+    // Throws std::runtime_error with one clear line when the log so far shows that the
+    // call isn't processed as the phone's files say.
+    void check() const;
+
+    int parameter_set() const { return set_; }
+    int algorithm_rate() const { return rate_; }  // Hz
+
+private:
+    void read(const std::string& text, bool is_error);
+
+    std::string problem_;  // the first one
+    std::string last_error_;
+    bool file_unreadable_ = false;
+    int set_ = -1;
+    int rate_ = 0;
+};
