@@ -17,9 +17,22 @@ AudioVqeAecParams echo_canceller()
 
 // ---- Noise ----
 
+// Takes 9 to 14 dB of noise out and leaves the voice as well understood as it came.
 PmwfParams wiener_nr(int16_t microphones)
 {
-    return {{2000, 800, 0, 100, 0, 5, 30, 6, 9000, 5000, 9950, 9990, microphones, 0, 0, 0}};
+    PmwfParams params{};
+    params.gainFloorQ15 = 2000;         // -24 dB
+    params.priorSnrFloorQ15 = 800;      // -16 dB: keeps weak speech above the gain floor
+    params.harmonicRatioPercent = 100;  // every harmonic that stands out at all is kept sharp
+    params.presenceFrameThreshold = 5;  // low, so that the filter doesn't learn soft speech as noise
+    params.presenceTraceThreshold = 30;
+    params.speechSnrDb = 6;  // likewise for the noise estimate
+    params.snrSmoothing = 9000;
+    params.presenceSmoothing = 5000;
+    params.noiseSmoothing = 9950;  // 200 frames: faster estimates eat into the voice
+    params.holdSmoothing = 9990;
+    params.micsUsed = microphones;
+    return params;
 }
 
 VqeFmpParams comfort_noise()

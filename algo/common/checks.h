@@ -10,6 +10,12 @@ inline bool misaligned(const void* pointer, uintptr_t to)
     return reinterpret_cast<uintptr_t>(pointer) % to != 0;
 }
 
+// 0 for a pointer that can be used, else the module's code for its fault.
+inline int32_t pointer_code(const void* pointer, int32_t if_null, int32_t if_misaligned, uintptr_t alignment = 8)
+{
+    return pointer == nullptr ? if_null : misaligned(pointer, alignment) ? if_misaligned : 0;
+}
+
 // The rates of the float chains, Hz.
 constexpr bool known_rate(int64_t rate)
 {

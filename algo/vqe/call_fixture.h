@@ -69,7 +69,7 @@ inline Blob shaping_blob(int32_t rate = 16000)
     fields.agc.lowLevelDb = -60;
     fields.agc.slowLevelQ10 = fields.agc.extraGainQ10 = 102;
     fields.eq.gainsDb[0] = fields.eq.gainsDb[1] = -6;
-    fields.wienerNr = {{16384, 1036, 15, 300, 0, 10, 20, 15, 7000, 7000, 9000, 9900, 1, 0, 1000, 0}};
+    fields.wienerNr = {16384, 1036, 15, 300, 0, 10, 20, 15, 7000, 7000, 9000, 9900, 1, 0, 1000, 0};
     fields.drc = {0,    100,  20, 20, 100, {}, {0, -160, -320, -480, -640, -800}, {-48, -176, -320, -480, -640, -800},
                   -960, -960, {}};
     fields.limiter = {-2, 0, -60, 0, {}};

@@ -286,8 +286,11 @@ TEST(VqeApply, ComfortNoiseAndAgcRunOnFullBand)
         const size_t frame = static_cast<size_t>(rate) / 1000 * 16;
         Direction up = Direction::uplink();
         Direction down = Direction::downlink();
-        ASSERT_EQ(up.init_up(shaping_blob(rate)), 0);
-        ASSERT_EQ(down.init_down(shaping_blob(rate)), 0);
+        Blob blob = shaping_blob(rate);
+        // The noise reducers would take a steady tone for noise.
+        blob.fields.wienerNr.gainFloorQ15 = blob.fields.downlinkWienerNr.gainFloorQ15 = 32767;
+        ASSERT_EQ(up.init_up(blob), 0);
+        ASSERT_EQ(down.init_down(blob), 0);
         for (const int slot : {0, 1, 10}) {
             up.frame(slot, frame);
             down.frame(slot, frame);

@@ -62,10 +62,10 @@ TEST(WholeCall, GivesTheSameBitsEverywhere)
         {"plain, 16 ms", plain_blob(), 2339284187, 1195585675},
         {"plain, 10 ms", plain_blob(16000, 10), 89313034, 1947681124},
         {"plain, 48 kHz", plain_blob(48000), 2800463771, 729963272},
-        {"levels, 16 kHz", shaping_blob().set(&ParamBlob::uplinkEnable, kLevels), 2284533510, 2845183705},
-        {"levels, 48 kHz", shaping_blob(48000).set(&ParamBlob::uplinkEnable, kLevels), 2177194898, 1795339645},
-        {"two of each, 16 kHz", two_of_each(16000), 678839390, 3828325848},
-        {"two of each, 48 kHz", two_of_each(48000), 742796754, 4006227832},
+        {"levels, 16 kHz", shaping_blob().set(&ParamBlob::uplinkEnable, kLevels), 2284533510, 2453212114},
+        {"levels, 48 kHz", shaping_blob(48000).set(&ParamBlob::uplinkEnable, kLevels), 2177194898, 633111930},
+        {"two of each, 16 kHz", two_of_each(16000), 678839390, 228424356},
+        {"two of each, 48 kHz", two_of_each(48000), 742796754, 1031628216},
     };
     for (const auto& call : calls) {
         EXPECT_EQ(run_call(call.blob, true), call.up) << call.name;

@@ -162,12 +162,13 @@ struct ExpParts {
     int32_t n;
 };
 
+constexpr float kExpSeries[8] = {1.0f,        1.0000001f,   0.5000006f,    0.1666657f,
+                                 0.04165989f, 0.008336937f, 0.0014122663f, 0.00019578093f};
+
 inline ExpParts exp_parts(float t)
 {
-    constexpr float kSeries[8] = {1.0f,        1.0000001f,   0.5000006f,    0.1666657f,
-                                  0.04165989f, 0.008336937f, 0.0014122663f, 0.00019578093f};
     const int32_t n = fix::to_int32(t * kLog2E);
-    return {polynomial(std::fma(static_cast<float>(n), -kLn2, t), kSeries), n};
+    return {polynomial(std::fma(static_cast<float>(n), -kLn2, t), kExpSeries), n};
 }
 
 // −87 to 88; beyond, the exponent wraps.

@@ -76,8 +76,7 @@ int32_t check_uplink_header(const ParamBlob& blob)
             return kVqeAecWithoutChannel;
         }
     }
-    constexpr int kWienerNrMics = 12;  // the word that counts the microphones
-    if ((blob.uplinkEnable & kUpWienerNr) != 0 && blob.wienerNr.words[kWienerNrMics] > blob.micsUsed) {
+    if ((blob.uplinkEnable & kUpWienerNr) != 0 && blob.wienerNr.micsUsed > blob.micsUsed) {
         return kVqeWienerNrWantsMoreMics;
     }
     if ((blob.uplinkEnable & kUpMusicDetection) != 0) {

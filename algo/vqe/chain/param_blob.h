@@ -12,7 +12,7 @@
 #include "algo/multimic_float/multimic_nr.h"
 #include "algo/nr_float/dereverb.h"
 #include "algo/nr_float/music_detection.h"
-#include "algo/nr_float/wiener_nr.h"
+#include "algo/nr_float/wiener/wiener_nr.h"
 #include "algo/vqe/level/agc.h"
 #include "algo/vqe/level/comfort_noise.h"
 #include "algo/vqe/level/dpga.h"

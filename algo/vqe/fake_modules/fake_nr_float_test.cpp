@@ -3,7 +3,7 @@
 #include "algo/nr_float/dereverb.h"
 #include "algo/nr_float/music_detection.h"
 #include "algo/nr_float/neural_nr.h"
-#include "algo/nr_float/wiener_nr.h"
+#include "algo/nr_float/wiener/wiener_nr.h"
 #include "algo/vqe/fake_modules/fake_modules.h"
 
 struct MusicDetectionState {
