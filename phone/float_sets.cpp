@@ -8,11 +8,44 @@ namespace {
 
 // ---- Echo ----
 
+// Both ends can talk at once: it takes the a-priori errors, and suppresses little
+// where the output no longer resembles the echo.
 AudioVqeAecParams echo_canceller()
 {
-    return {{0,   1, 0,    0, 100, 0, 0,   0, 50, 0, 50,   0, 50, 0,  50,  0, 100, 0, 100, 0, 100, 0,
-             100, 0, 0x84, 3, 100, 0, 100, 0, 1,  1, 30,   0, 12, 0,  0,   0, 0,   0, 72,  0, 7,   0,
-             100, 0, 180,  0, 10,  0, 5,   0, 5,  0, 0xF4, 1, 12, 50, 200, 0, 1,   0, 0,   0}};
+    return {
+        .nlpOn = 1,
+        .stageCount = 2,
+        .multiRefMode = 0,
+        .refMixMode = 0,
+        .refMixGainPct = 100,
+        .refDelayMs = 0,
+        .klmFactorFloorLoPct = {50, 50},
+        .klmFactorFloorHiPct = {50, 50},
+        .klmCovFloorLo = {30, 3},  // low, so that the near talker doesn't pull the filters away
+        .klmCovFloorHi = {1, 1},
+        .klmSplitHz = 4000,
+        .stageGainPct = {300, 3000},  // a gain acts as a still lower floor
+        .dualOutput = {0, 0},         // the a-posteriori error lacks a part of the near talker
+        .nlmsParts = {12, 30},
+        .klmParts = {3, 30},  // the direct sound first, then the room
+        .nlmsRef = {0, 0},
+        .klmRef = {0, 0},
+        .echoThrDb = 40,  // any audible far end
+        .reverbMinLen = 7,
+        .noiseBandLoHz = 100,
+        .noiseBandHiHz = 180,
+        .gateDb = 20,
+        .pfSwitch = 1,
+        .erlCoefA = 5,
+        .erlCoefB = 5,
+        .erlCoefC = 1,  // more chops the near talker
+        .partsPerRef = 12,
+        .cepScaleTenths = 35,
+        .resCoef = 50,
+        .resSwitch = 1,
+        .nlpSourceStage = 1,  // judge what both stages have left
+        .reserved = 0,
+    };
 }
 
 // ---- Noise ----

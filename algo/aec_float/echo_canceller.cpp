@@ -39,14 +39,13 @@ int32_t AudioVqeAecInit(AudioVqeAecState* state, uint16_t ref_count, uint16_t mi
 
 int32_t AudioVqeAecSetParams(AudioVqeAecState* state, const AudioVqeAecParams* params)
 {
-    constexpr int kCepstrumScale = 57;  // tenths
     if (state == nullptr) {
         return -70;
     }
     if (params == nullptr) {
         return -71;
     }
-    return params->bytes[kCepstrumScale] < 10 || params->bytes[kCepstrumScale] > 50 ? -65 : 0;
+    return params->cepScaleTenths < 10 || params->cepScaleTenths > 50 ? -65 : 0;
 }
 
 int32_t AudioVqeAecApply(AudioVqeAecState* state, VqeFreqData* mics, VqeFreqData*, VqeFreqData* out, float*)

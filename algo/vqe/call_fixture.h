@@ -56,9 +56,38 @@ inline Blob shaping_blob(int32_t rate = 16000)
     ParamBlob fields = read_param_blob(&blob.params);
     fields.uplinkEnable =
         kUpEchoCanceller | kUpWienerNr | kUpComfortNoise | kUpAgc | kUpDrc | kUpEq | kUpLimiter | kUpDpga;
-    fields.aec = {{0,   1, 0,    0, 100, 0, 0,   0, 50, 0, 50,   0, 50, 0,  50,  0, 100, 0, 100, 0, 100, 0,
-                   100, 0, 0x84, 3, 100, 0, 100, 0, 1,  1, 30,   0, 12, 0,  0,   0, 0,   0, 72,  0, 7,   0,
-                   100, 0, 180,  0, 10,  0, 5,   0, 5,  0, 0xF4, 1, 12, 50, 200, 0, 1,   0, 0,   0}};
+    fields.aec = {.nlpOn = 0,
+                  .stageCount = 1,
+                  .multiRefMode = 0,
+                  .refMixMode = 0,
+                  .refMixGainPct = 100,
+                  .refDelayMs = 0,
+                  .klmFactorFloorLoPct = {50, 50},
+                  .klmFactorFloorHiPct = {50, 50},
+                  .klmCovFloorLo = {100, 100},
+                  .klmCovFloorHi = {100, 100},
+                  .klmSplitHz = 900,
+                  .stageGainPct = {100, 100},
+                  .dualOutput = {1, 1},
+                  .nlmsParts = {30, 0},
+                  .klmParts = {12, 0},
+                  .nlmsRef = {0, 0},
+                  .klmRef = {0, 0},
+                  .echoThrDb = 72,
+                  .reverbMinLen = 7,
+                  .noiseBandLoHz = 100,
+                  .noiseBandHiHz = 180,
+                  .gateDb = 10,
+                  .pfSwitch = 0,
+                  .erlCoefA = 5,
+                  .erlCoefB = 5,
+                  .erlCoefC = 500,
+                  .partsPerRef = 12,
+                  .cepScaleTenths = 50,
+                  .resCoef = 200,
+                  .resSwitch = 1,
+                  .nlpSourceStage = 0,
+                  .reserved = 0};
     fields.comfortNoise = {1, 1, 0, {}};
     fields.agc = {};
     fields.agc.targetQuarterDb = -24;
