@@ -41,7 +41,7 @@ TALKWELL_API void AudioCommonFilt16Order2(const int16_t* in, int16_t* out, const
 TALKWELL_API void AudioCommonFiltOrder2(const int32_t* in, int32_t* out, const int16_t* feedback_q12,
                                         const int16_t* numerator_q12, int32_t* state_x, int32_t* state_y, int32_t n);
 
-// `in` is overwritten.
+// `in` is overwritten, and may be `out`.
 TALKWELL_API void AudioCommonApFilter(int32_t* in, int32_t n, int32_t* out, const int32_t* coefs_q16,
                                       AudioCommonApState* state);
 // n samples (at most 320) become n / 2 of each band; the high band is mirrored. `low` may be `in`.

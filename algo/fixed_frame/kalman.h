@@ -28,7 +28,8 @@ TALKWELL_API void AudioCommonFilterKalman(int32_t* taps_q28, uint32_t* uncertain
                                           int32_t tap_count, const int32_t* const* references, const int32_t* error,
                                           int32_t* factor_q31, const int16_t* adapt, int32_t force, int32_t bins);
 
-// 1 / (x / 2^q_in) in Qq_out, good to 30 bits, clamped.
-TALKWELL_API int64_t AudioCommonRecipf64(uint64_t x, int32_t q_in, int32_t q_out);
+// 2^(124 + in_exponent - out_exponent) / x, good to 30 bits and clamped. With 62 as
+// `out_exponent`, that is the reciprocal in Q62 of a value with `in_exponent` fraction bits.
+TALKWELL_API int64_t AudioCommonRecipf64(uint64_t x, int32_t in_exponent, int32_t out_exponent);
 
 }  // extern "C"

@@ -39,6 +39,7 @@ struct AudioCommonNoiseTypeState {
 // ---- Band levels ----
 
 constexpr int kSubbandRmsBands = 6;
+constexpr int32_t kSubbandStartDb = -70;  // the near end before it has been heard
 
 // One speaker's meeting place of near-end noise (from the uplink reducers), far-end
 // speech (from the downlink EQ) and the gains that AVE derives from both. Levels are whole

@@ -54,7 +54,7 @@ struct AudioLimiterParams {
     int8_t classGainDb;   // added to smallGainDb in the chosen classes
     int8_t limitLevel;    // half dB, at most 0
     int8_t noiseThrDb;    // the noise is loud from here; at most thresholdDb, or 0 for never
-    int8_t longWeight;    // not 0: replaces smoothWeight on the ramp after 20 small frames
+    int8_t longWeight;    // read without sign; not 0: replaces smoothWeight on the ramp after 20 small frames
     uint8_t peakDetect;   // not 0: the peak of a fast envelope; 0: the largest sample
     int8_t altCeilingDb;  // below 0: the uplink's ceiling while the talker whispers
     uint8_t unread;

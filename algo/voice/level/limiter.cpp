@@ -1,0 +1,434 @@
+#include "algo/voice/level/limiter.h"
+
+#include <algorithm>
+
+#include "algo/common/fixed/fixcore.h"
+#include "algo/common/fixed/fixed.h"
+#include "algo/fixed_frame/frame_ops.h"
+#include "algo/fixed_frame/idioms.h"
+
+using namespace fix;
+
+namespace {
+
+constexpr int32_t kUnityQ15 = 32768;
+constexpr int32_t kOneDbQ10 = 1024;
+constexpr int32_t kFullScaleDbQ10 = 92476;  // 20 log10(32768)
+constexpr uint8_t kLargestFilterChoice = 0x66;
+constexpr uint8_t kFilterRows = 6;
+
+// The envelope's weights on its old value, for each sample.
+constexpr int16_t kAttackQ8 = qn(0.3, 8);
+constexpr int16_t kReleaseQ8 = qn(0.7, 8);
+constexpr int32_t kStartEnvelope = 16384;
+
+constexpr int32_t kStartLevelDbQ10 = db_q10(-80);
+constexpr int32_t kLevelFollowQ31 = q31(0.5);     // of frame and noise level, for each frame
+constexpr int32_t kCeilingFollowQ31 = q31(0.05);  // for each frame
+// Both levels are negative: a frame level of at least this share of the noise's is little above the noise.
+constexpr int32_t kNearNoiseRatioQ10 = qn(0.8, 10);
+constexpr int32_t kLargestNoiseRiseDb = 30;
+constexpr int32_t kLongPauseFrames = 20;
+
+// 2^30 * 10^(db / 20) for db <= 0; with 14 for `q`, of half as many dB.
+int32_t ceiling_q15(int32_t db, int q)
+{
+    return shl32(divide_q(kUnityQ15, exp10_q15(divide_q(-db, 20, q)), 15), 15);
+}
+
+int32_t linear_gain_q15(int32_t gain_db_q10)
+{
+    // 410 / 256 takes dB in Q10 to twentieths in Q15.
+    const int32_t amplitude_q15 = exp10_q15(sat32((410 * int64_t{abs32(gain_db_q10)}) >> 8));
+    return gain_db_q10 < 0 ? divide_q(kUnityQ15, amplitude_q15, 15) : amplitude_q15;
+}
+
+int32_t rms_db_q10(const int32_t* samples, int32_t n)
+{
+    const int32_t root = sqrt64(energy2_64(samples, n) / 2);
+    return ((20 * AudioCommonLlog10(root, 0) - 10 * AudioCommonLlog10(n, 0)) >> 1) - kFullScaleDbQ10;
+}
+
+bool names_a_row(uint8_t choice)
+{
+    return choice >= 1 && choice <= kFilterRows;
+}
+
+// Feedback and numerator at one rate.
+struct FilterTables {
+    const AudioLimiterFilterTable* feedback;
+    const AudioLimiterFilterTable* numerator;
+};
+constexpr FilterTables kHighPasses[] = {{&G_AUDIO_COMMON_HPF_COEFA_8K, &G_AUDIO_COMMON_HPF_COEFB_8K},
+                                        {&G_AUDIO_COMMON_HPF_COEFA_16K, &G_AUDIO_COMMON_HPF_COEFB_16K},
+                                        {&G_AUDIO_COMMON_HPF_COEFA_32K, &G_AUDIO_COMMON_HPF_COEFB_32K}};
+constexpr FilterTables kLowPasses[] = {{&G_AUDIO_COMMON_LPF_COEFA_8K, &G_AUDIO_COMMON_LPF_COEFB_8K},
+                                       {&G_AUDIO_COMMON_LPF_COEFA_16K, &G_AUDIO_COMMON_LPF_COEFB_16K},
+                                       {&G_AUDIO_COMMON_LPF_COEFA_32K, &G_AUDIO_COMMON_LPF_COEFB_32K}};
+
+void choose_row(AudioLimiterState& state, const FilterTables (&by_rate)[3], uint8_t choice)
+{
+    if (names_a_row(choice)) {
+        const FilterTables& tables = by_rate[state.rate == 32000   ? kRateIndex32k
+                                             : state.rate == 16000 ? kRateIndex16k
+                                                                   : kRateIndex8k];
+        state.coefA = (*tables.feedback)[choice - 1u].data();
+        state.coefB = (*tables.numerator)[choice - 1u].data();
+    }
+}
+
+void set_rate(AudioLimiterState& state, int32_t rate_index)
+{
+    state.rate = fixed_frame::geometry(rate_index).rate_hz;
+    state.frameLen = fixed_frame::geometry(rate_index).frame_len;
+}
+
+// Between the parameter record and the state, either way.
+template <typename From, typename To>
+void copy_fields(const From& from, To& to)
+{
+    to.thresholdDb = from.thresholdDb;
+    to.rampDb = from.rampDb;
+    to.smallGainDb = from.smallGainDb;
+    to.smoothWeight = from.smoothWeight;
+    to.floorDb = from.floorDb;
+    to.filterSel = from.filterSel;
+    to.modeBits = from.modeBits;
+    to.classGainDb = from.classGainDb;
+    to.limitLevel = from.limitLevel;
+    to.noiseThrDb = from.noiseThrDb;
+    to.longWeight = from.longWeight;
+    to.peakDetect = from.peakDetect;
+    to.altCeilingDb = from.altCeilingDb;
+}
+
+void restart(AudioLimiterState& state)
+{
+    state.hpfIdx = state.filterSel & 15;
+    state.lpfIdx = state.filterSel >> 4;
+    state.attackCoef = kAttackQ8;
+    state.releaseCoef = kReleaseQ8;
+    state.envelope = kStartEnvelope;
+    state.gainState = state.targetGain = kUnityQ15;
+    state.ceiling = state.ceilingSmooth = ceiling_q15(state.thresholdDb, 14);
+    if (state.altCeilingDb < 0) {
+        state.altCeiling = ceiling_q15(state.altCeilingDb, 15);
+    }
+    if (state.rampDb < 0) {
+        state.rampRatio = divide_q(state.smallGainDb, state.rampDb, 10);
+    }
+    state.prevGainDb = 0;
+    state.noiseLevel = state.frameLevel = kStartLevelDbQ10;
+}
+
+void track_levels(AudioLimiterState& state, const int32_t* samples)
+{
+    const int32_t rms_q10 = rms_db_q10(samples, state.frameLen);
+    if (state.noiseFlag == 1) {
+        state.noiseLevel = blend_q31(rms_q10, state.noiseLevel, kLevelFollowQ31);
+    }
+    state.frameLevel = blend_q31(rms_q10, state.frameLevel, kLevelFollowQ31);
+    state.levelRatio = divide_q(state.frameLevel, state.noiseLevel, 10);
+}
+
+bool only_loud_noise(const AudioLimiterState& state)
+{
+    return state.noiseAdapt == 1 && state.noiseThrDb != 0 && state.noiseLevel >= state.noiseThrDb * kOneDbQ10 &&
+           state.levelRatio >= kNearNoiseRatioQ10;
+}
+
+// The curve below the threshold.
+struct SmallSignalCurve {
+    int32_t threshold_db;
+    int32_t gain_db;
+    int32_t ramp_ratio_q10;
+};
+
+// Loud noise stays below the threshold, and is pumped less.
+SmallSignalCurve raised_by_noise(const AudioLimiterState& state, SmallSignalCurve curve)
+{
+    const int32_t rise_db = std::min((state.noiseLevel >> 10) - state.noiseThrDb, kLargestNoiseRiseDb);
+    curve.threshold_db += rise_db;
+    if (curve.gain_db != 0) {
+        curve.gain_db = std::min(curve.gain_db + rise_db, 0);
+        if (state.rampDb < 0) {
+            curve.ramp_ratio_q10 = divide_q(curve.gain_db, state.rampDb, 10);
+        }
+    }
+    return curve;
+}
+
+int32_t limiting_gain_db_q10(AudioLimiterState& state, int32_t peak_db_q10, bool in_loud_noise)
+{
+    const int32_t limit_db_q10 = state.limitLevel * (kOneDbQ10 / 2);
+    if (peak_db_q10 < limit_db_q10 && in_loud_noise && state.smallActive == 1) {
+        return state.prevGainDb;  // a swell of the noise doesn't open the gate
+    }
+    state.smallCount = 0;
+    state.smallActive = 0;
+    return std::min(limit_db_q10 - peak_db_q10, 0);
+}
+
+int32_t class_gain_db_q10(const AudioLimiterState& state)
+{
+    const bool chosen = state.classWord >= 0 && state.classWord < 8 && ((state.classMask >> state.classWord) & 1) != 0;
+    return chosen ? state.classGainDb * kOneDbQ10 : 0;
+}
+
+}  // namespace
+
+extern "C" {
+
+// ---- Operations ----
+
+int32_t AudioLimiterInit(AudioLimiterState* state, uint16_t rate_index, int16_t direction)
+{
+    if (state == nullptr) {
+        return kFixLimiterNullState;
+    }
+    *state = {};
+    state->dir = direction;
+    state->guardHead = state->guardTail = kGuardWord;
+    if (rate_index > kRateIndex32k) {
+        return kFixLimiterBadRate;
+    }
+    set_rate(*state, rate_index);
+    return kFixLimiterOk;
+}
+
+int32_t AudioLimiterSetParams(AudioLimiterState* state, const AudioLimiterParams* params)
+{
+    if (const int32_t code = AudioLimiterSetCheckPst(state, params); code != kFixLimiterOk) {
+        return code;
+    }
+    if (const int32_t code = AudioLimiterSetCheckRange(params); code != kFixLimiterOk) {
+        return code;
+    }
+    copy_fields(*params, *state);
+    state->classMask = params->modeBits & (kFixLimiterClassBits | kFixLimiterForbiddenBit);
+    state->noiseAdapt = (params->modeBits & kFixLimiterNoiseAdapt) != 0 ? 1 : 0;
+    state->thrFollow = (params->modeBits & kFixLimiterThresholdFollows) != 0 ? 1 : 0;
+    state->forceLimit = (params->modeBits & kFixLimiterForceLimit) != 0 ? 1 : 0;
+    if ((params->modeBits & kFixLimiterForbiddenBit) != 0) {
+        return kFixLimiterBadClassMask;
+    }
+    restart(*state);
+    return kFixLimiterOk;
+}
+
+int32_t AudioLimiterGetParams(const AudioLimiterState* state, AudioLimiterParams* params)
+{
+    if (const int32_t code = AudioLimiterSetCheckPst(state, params); code != kFixLimiterOk) {
+        return code;
+    }
+    copy_fields(*state, *params);
+    return kFixLimiterOk;
+}
+
+int32_t AudioLimiterApply(AudioLimiterState* state, AudioCommonState* common, const int32_t* in, int32_t* out,
+                          AudioMaintainTrace*)
+{
+    if (const int32_t code = AudioLimiterApplyCheckPst(state, common, in, out); code != kFixLimiterOk) {
+        return code;
+    }
+    if (const int32_t code = AudioLimiterCheckMem(state); code != kFixLimiterOk) {
+        return code;
+    }
+    if (state->dir == 1 && state->rate == 8000) {
+        set_rate(*state, kRateIndex16k);
+    }
+    if (names_a_row(state->hpfIdx)) {
+        AudioLimiterHpfSet(state);
+        AudioCommonFiltOrder2(in, out, state->coefA, state->coefB, state->hpfX, state->hpfY, state->frameLen);
+        in = out;
+    }
+    if (names_a_row(state->lpfIdx)) {
+        AudioLimiterLpfSet(state);
+        AudioCommonFiltOrder2(in, out, state->coefA, state->coefB, state->lpfX, state->lpfY, state->frameLen);
+        in = out;
+    }
+    AudioLimiterCommonGet(state, common);
+    AudioLimiterGainApply(state, in, out, common);
+    return AudioLimiterCheckMem(state);
+}
+
+// ---- Their checks ----
+
+int32_t AudioLimiterCheckMem(const AudioLimiterState* state)
+{
+    return state->guardHead == kGuardWord && state->guardTail == kGuardWord ? kFixLimiterOk : kFixLimiterDamagedState;
+}
+
+int32_t AudioLimiterSetCheckPst(const AudioLimiterState* state, const AudioLimiterParams* params)
+{
+    if (state == nullptr) {
+        return kFixLimiterNullState;
+    }
+    return params == nullptr ? kFixLimiterNullParams : kFixLimiterOk;
+}
+
+int32_t AudioLimiterSetCheckRange(const AudioLimiterParams* params)
+{
+    if (params->limitLevel > 0) {
+        return kFixLimiterLimitAboveZero;
+    }
+    if (params->thresholdDb > 0) {
+        return kFixLimiterThresholdAboveZero;
+    }
+    if (params->smallGainDb > 0) {
+        return kFixLimiterSmallGainAboveZero;
+    }
+    if (params->filterSel > kLargestFilterChoice) {
+        return kFixLimiterBadFilter;
+    }
+    if (params->noiseThrDb != 0 && params->noiseThrDb > params->thresholdDb) {
+        return kFixLimiterNoiseAboveThreshold;
+    }
+    return kFixLimiterOk;
+}
+
+int32_t AudioLimiterApplyCheckPst(const AudioLimiterState* state, const AudioCommonState* common, const int32_t* in,
+                                  const int32_t* out)
+{
+    if (state == nullptr) {
+        return kFixLimiterNullState;
+    }
+    if (in == nullptr) {
+        return kFixLimiterNullInput;
+    }
+    if (out == nullptr) {
+        return kFixLimiterNullOutput;
+    }
+    return common == nullptr ? kFixLimiterNullCommon : kFixLimiterOk;
+}
+
+// ---- The steps of a frame ----
+
+void AudioLimiterHpfSet(AudioLimiterState* state)
+{
+    choose_row(*state, kHighPasses, state->hpfIdx);
+}
+
+void AudioLimiterLpfSet(AudioLimiterState* state)
+{
+    choose_row(*state, kLowPasses, state->lpfIdx);
+}
+
+void AudioLimiterCommonGet(AudioLimiterState* state, AudioCommonState* common)
+{
+    AudioCommonLimWords& words = common->limWords;
+    if (state->dir == 0) {
+        state->levelIn = common->upFrameLvl.level;
+        state->tmnrWord = common->tmnrOut.bypass;
+        state->noiseFlag = common->exchangeWords.noiseFlag;
+        state->classWord = common->nrClass;
+        words.upPeakDetect = state->peakDetect;
+        return;
+    }
+    const bool main_speaker = common->dnGainWord == 0;
+    state->levelIn = (main_speaker ? common->dnFrameLvl : words.secondFrameLvl).level;
+    state->noiseFlag = common->dnVad;
+    state->classWord = common->dnFlag;
+    (main_speaker ? words.dnPeakDetect : words.secondPeakDetect) = state->peakDetect;
+}
+
+void AudioLimiterGainApply(AudioLimiterState* state, const int32_t* in, int32_t* out, const AudioCommonState* common)
+{
+    const int32_t n = state->frameLen;
+    const int32_t peak = state->peakDetect != 0 ? AudioLimiterFrameLevel(state, in, n)
+                                                : std::max(state->levelIn, AudioCommonMaxAbs32Vec(in, n));
+    track_levels(*state, in);
+    AudioLimiterGainCalc(state, peak, common);
+    AudioCommonTimeGainCtrl(in, out, &state->gainState, state->targetGain, 15, n);
+}
+
+int32_t AudioLimiterFrameLevel(AudioLimiterState* state, const int32_t* samples, int32_t n)
+{
+    const int32_t attack_q31 = shl32(state->attackCoef, 23);
+    const int32_t release_q31 = shl32(state->releaseCoef, 23);
+    int32_t envelope = state->envelope;
+    int32_t peak = state->levelIn;
+    for (int32_t i = 0; i < n; ++i) {
+        const int32_t magnitude = abs32(samples[i]);
+        envelope = blend_q31(envelope, magnitude, magnitude > envelope ? attack_q31 : release_q31);
+        peak = std::max(peak, envelope);
+    }
+    state->envelope = envelope;
+    return peak;
+}
+
+void AudioLimiterGainCalc(AudioLimiterState* state, int32_t peak, const AudioCommonState* common)
+{
+    const int32_t peak_db_q10 = 10 * AudioCommonLlog10(peak, 15);
+    const bool in_loud_noise = only_loud_noise(*state);
+    SmallSignalCurve curve = {state->thresholdDb, state->smallGainDb, state->rampRatio};
+    if (in_loud_noise && state->thrFollow == 1) {
+        curve = raised_by_noise(*state, curve);
+    }
+    state->levelSmooth = (state->levelSmooth + peak_db_q10) >> 1;
+    ++state->smallCount;
+
+    const int32_t threshold_db_q10 = curve.threshold_db * kOneDbQ10;
+    if (state->levelSmooth >= threshold_db_q10 || (state->tmnrWord != 0 && state->forceLimit == 1)) {
+        state->prevGainDb = limiting_gain_db_q10(*state, peak_db_q10, in_loud_noise);
+    } else {
+        state->prevGainDb = AudioLimiterSmallSignalGain(state, state->levelSmooth, threshold_db_q10,
+                                                        curve.ramp_ratio_q10, curve.gain_db);
+    }
+    AudioLimiterClipControl(state, common, linear_gain_q15(state->prevGainDb), peak);
+}
+
+int32_t AudioLimiterSmallSignalGain(AudioLimiterState* state, int32_t level_db_q10, int32_t threshold_db_q10,
+                                    int32_t ramp_ratio_q10, int32_t small_gain_db)
+{
+    const int32_t ramp_db_q10 = state->rampDb * kOneDbQ10;
+    if (state->smallActive == 0) {
+        state->prevGainDb = 0;
+    } else if (ramp_db_q10 >= 0) {
+        threshold_db_q10 = add32(threshold_db_q10, ramp_db_q10);
+    }
+    if (threshold_db_q10 >= 0 || small_gain_db == 0) {
+        state->smallActive = 0;
+        state->prevGainDb = 0;
+        return 0;
+    }
+    state->smallActive = 1;
+
+    int64_t gain_db_q10 = int64_t{small_gain_db} * kOneDbQ10 + class_gain_db_q10(*state);
+    int64_t weight_q10 = state->smoothWeight;
+    const int32_t up_the_ramp_q10 = sub32(level_db_q10, add32(threshold_db_q10, ramp_db_q10));
+    if (ramp_db_q10 < 0 && up_the_ramp_q10 > 0) {
+        gain_db_q10 += shr_round64(int64_t{up_the_ramp_q10} * ramp_ratio_q10, 10);
+        if (state->smallCount >= kLongPauseFrames && state->longWeight != 0) {
+            // Without sign: a negative weight would drive the gain away from its aim without end.
+            weight_q10 = static_cast<uint8_t>(state->longWeight);
+        }
+    }
+    const int32_t floor_db_q10 = state->floorDb * kOneDbQ10;
+    if (level_db_q10 + gain_db_q10 < floor_db_q10 && floor_db_q10 < threshold_db_q10) {
+        gain_db_q10 = int64_t{floor_db_q10} - level_db_q10;
+    }
+
+    if (gain_db_q10 >= 0) {
+        state->smallCount = 0;
+        return 0;
+    }
+    if (state->smoothWeight != 0) {
+        gain_db_q10 = (weight_q10 * gain_db_q10 + (1024 - weight_q10) * state->prevGainDb) >> 10;
+    }
+    return sat32(gain_db_q10);
+}
+
+void AudioLimiterClipControl(AudioLimiterState* state, const AudioCommonState* common, int32_t gain_q15, int32_t peak)
+{
+    const bool whisper = state->dir == 0 && state->altCeilingDb < 0 && (common->agcGainWord & 0xFFFF) != 0;
+    state->ceilingSmooth =
+        blend_q31(whisper ? state->altCeiling : state->ceiling, state->ceilingSmooth, kCeilingFollowQ31);
+    state->targetGain =
+        int64_t{gain_q15} * peak > state->ceilingSmooth ? divide_q(state->ceilingSmooth, peak, 0) : gain_q15;
+    if (state->smallCount >= kLongPauseFrames) {
+        --state->smallCount;
+    }
+}
+
+}  // extern "C"
