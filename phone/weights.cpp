@@ -1,5 +1,9 @@
 #include "phone/weights.h"
 
+#include <algorithm>
+
+#include "algo/aec_float/neural/neural_residual_echo.h"
+
 namespace example_phone {
 
 std::vector<float> neutral_noise_reduction_weights()
@@ -18,7 +22,9 @@ std::vector<float> music_detection_weights(bool always_music)
 
 std::vector<float> neutral_residual_echo_weights()
 {
-    return std::vector<float>(843'012 / sizeof(float));
+    std::vector<float> weights(kAiResWeightCount);
+    std::fill(weights.end() - kAiResGains, weights.end(), -30.0f);  // the last layer's bias: no echo in any bin
+    return weights;
 }
 
 }  // namespace example_phone

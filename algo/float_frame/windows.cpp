@@ -1,5 +1,6 @@
 #include "algo/float_frame/windows.h"
 
+#include "algo/common/alias.h"
 #include "algo/common/constmath.h"
 
 namespace {
@@ -51,3 +52,6 @@ constinit const std::array<float, 1024> AUDIO_VQE_VOICE_Wa16K = kAnalysis;
 constinit const std::array<float, 1024> AUDIO_VQE_VOICE_Ws16K = kSynthesis;
 
 }  // extern "C"
+
+TALKWELL_ALIAS(AUDIO_VQE_AEC_AF_WA16K_480, AUDIO_VQE_VOICE_WA_512);
+TALKWELL_ALIAS(AUDIO_VQE_AEC_AF_WA16K_1024, AUDIO_VQE_VOICE_WA_1024);

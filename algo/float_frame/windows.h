@@ -16,4 +16,8 @@ extern TALKWELL_API const std::array<float, 480> AUDIO_VQE_VOICE_WA_512, AUDIO_V
 extern TALKWELL_API const std::array<float, 1024> AUDIO_VQE_VOICE_WA_1024, AUDIO_VQE_VOICE_WS_1024,
     AUDIO_VQE_VOICE_Wa16K, AUDIO_VQE_VOICE_Ws16K;
 
+// The same analysis windows, as the echo canceller knows them for its references.
+extern TALKWELL_API const std::array<float, 480> AUDIO_VQE_AEC_AF_WA16K_480;
+extern TALKWELL_API const std::array<float, 1024> AUDIO_VQE_AEC_AF_WA16K_1024;
+
 }  // extern "C"

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "algo/aec_float/echo_canceller.h"
-#include "algo/aec_float/neural_residual_echo.h"
+#include "algo/aec_float/neural/neural_residual_echo.h"
 #include "algo/vqe/fake_modules/fake_modules.h"
 
 extern "C" {

@@ -1,0 +1,162 @@
+// Arithmetic on the bins of a spectrum, for all files of the canceller.
+//
+// A spectrum is a row of floats, real and imaginary parts interleaved. The inline
+// functions choose but never branch, so that loops over bins become vector code.
+#pragma once
+
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <limits>
+
+#include "talkwell/export.h"
+
+namespace aec_float {
+
+constexpr int kMaxFftLength = 1024;
+constexpr int kMaxBins = kMaxFftLength / 2;  // without the one at half the rate
+
+// Stands in for a power of 0 under a division or a logarithm.
+constexpr float kTiny = 0x1p-52f;
+
+using Spectrum = std::array<float, kMaxFftLength + 2>;
+using PerBin = std::array<float, kMaxBins>;
+using PerBinWithTop = std::array<float, kMaxBins + 1>;
+
+struct Bin {
+    float re;
+    float im;
+};
+
+inline Bin bin_at(const float* spectrum, int k)
+{
+    return {spectrum[2 * k], spectrum[2 * k + 1]};
+}
+
+inline void set_bin(float* spectrum, int k, Bin value)
+{
+    spectrum[2 * k] = value.re;
+    spectrum[2 * k + 1] = value.im;
+}
+
+inline Bin operator-(Bin a, Bin b)
+{
+    return {a.re - b.re, a.im - b.im};
+}
+
+inline Bin operator*(float factor, Bin a)
+{
+    return {factor * a.re, factor * a.im};
+}
+
+inline float power_of(Bin a)
+{
+    return std::fma(a.re, a.re, a.im * a.im);
+}
+
+// sum + a·b
+inline Bin plus_product(Bin sum, Bin a, Bin b)
+{
+    return {std::fma(-a.im, b.im, std::fma(a.re, b.re, sum.re)), std::fma(a.im, b.re, std::fma(a.re, b.im, sum.im))};
+}
+
+inline Bin conjugate(Bin a)
+{
+    return {a.re, -a.im};
+}
+
+// a·conj(b)
+inline Bin times_conjugate(Bin a, Bin b)
+{
+    return {std::fma(a.re, b.re, a.im * b.im), std::fma(a.im, b.re, -(a.re * b.im))};
+}
+
+// Both give the limit for a value that is no number.
+inline float at_least(float value, float limit)
+{
+    return value > limit ? value : limit;
+}
+
+inline float at_most(float value, float limit)
+{
+    return value < limit ? value : limit;
+}
+
+// One step of a recursive average; `memory` is the weight of the old value.
+inline float smoothed(float old, float input, float memory)
+{
+    return std::fma(memory, old - input, input);
+}
+
+// The same for levels and weights, where a memory of 1 must keep the old value exactly.
+inline float blended(float old, float input, float memory)
+{
+    return memory * old + (1.0f - memory) * input;
+}
+
+// Counters of frames stop at their ends: a call may last for days.
+template <typename Counter>
+inline void count_up(Counter& counter)
+{
+    if (counter < std::numeric_limits<Counter>::max()) {
+        ++counter;
+    }
+}
+
+template <typename Counter>
+inline void count_down(Counter& counter)
+{
+    if (counter > 0) {
+        --counter;
+    }
+}
+
+// Of values[first] to values[last], in the same order on every processor; 0 for an empty band.
+float band_sum(const float* values, int first, int last);
+float band_mean(const float* values, int first, int last);
+
+void scale_bins(float* spectrum, int first, int end, float factor);
+// out[k] = gains[k] · in[k]; `out` may be `in`.
+void apply_gains(const float* in, const float* gains, float* out, int count);
+
+}  // namespace aec_float
+
+// Counts are of bins; below 1 nothing happens. `memory` is the weight of the old value.
+extern "C" {
+
+TALKWELL_API void AudioVqeAecClearFloat(float* values, int16_t count);
+TALKWELL_API void AudioVqeAecPowerFloat(const float* spectrum, float* power, int16_t count);
+
+// Averages of values. With `one_memory` only memories[0] is read.
+TALKWELL_API void AecSmooth(const float* input, float* smooth, int16_t count, float memory);
+TALKWELL_API void AudioVqeAecSmoothFloat(const float* input, float* smooth, const float* memories, int16_t count,
+                                         int16_t one_memory);
+
+// Averages of a spectrum's power; some hand out the frame's own power too.
+TALKWELL_API void AudioAecAutoCorrelationD(const float* spectrum, float* smooth, int32_t count, float memory);
+TALKWELL_API void AecPowerSmooth(const float* spectrum, float* smooth, int16_t count, float memory);
+TALKWELL_API decltype(AecPowerSmooth) AudioVqeAecCorrelation;
+TALKWELL_API void AudioAecAutoCorrelation(const float* spectrum, float* power, float* smooth, int32_t count,
+                                          float memory);
+TALKWELL_API void AudioAecAutoCorrelationB(const float* spectrum, float* power, float* smooth_a, float* smooth_b,
+                                           int32_t count, float memory_a, float memory_b);
+TALKWELL_API void AudioAecAutoCorrelationC(const float* spectrum, float* smooth, const float* memories, int32_t count);
+
+// The average of x·conj(y), and from it the squared coherence |cross|² / (power_x · power_y).
+TALKWELL_API void AudioAecCrossCorrelation(const float* x, const float* y, float* cross, int16_t count, float memory);
+TALKWELL_API decltype(AudioAecCrossCorrelation) AudioVqeAecCrossCorrelation;
+TALKWELL_API void AecCrossCoh(float* coherence, const float* cross, const float* power_x, const float* power_y,
+                              int16_t count);
+TALKWELL_API decltype(AecCrossCoh) AudioVqeAecCrossCoh;
+
+// Turns down each bin whose `power` is above `limit` to that limit, and multiplies all by `scale`.
+TALKWELL_API void AudioVqeAecDivergeRistrict(float* spectrum, const float* power, const float* limit, int16_t count,
+                                             float scale);
+
+// The level of the bins first to last, dB re a sample of 1 under a window of that
+// length. Silence and an empty band give -156.5.
+TALKWELL_API float AecPow2dB(const float* power, int32_t first, int32_t last, int32_t window_length);
+
+TALKWELL_API int16_t AudioVqeAecShortAbs(int16_t x);  // 32767 for -32768
+
+}  // extern "C"
