@@ -35,7 +35,7 @@ TALKWELL_API int32_t AudioDdrcGetParams(const AudioDdrcState* state, AudioDdrcPa
 // The noise levels move with every change of the offsets (one for each band) and of `level` (all
 // bands), both read as dB in Q19. work: 2N + 262 words. The exponent stays as it is.
 //
-// Process-wide: the very first call takes its `level` as the one before it.
+// Process-wide (g_ddrcHasRun): the very first call takes its `level` as the one before it.
 TALKWELL_API int32_t Zelvo_D_DRC_Apply(AudioDdrcState* state, int32_t* spectrum, int32_t exponent, int32_t voiced,
                                        const int32_t* offsets, int32_t level, int32_t* work);
 

@@ -42,7 +42,7 @@ extern "C" {
 TALKWELL_API int32_t AudioDeesserInit(AudioDeesserState* state, uint16_t rate_index);
 TALKWELL_API int32_t AudioDeesserSetParams(AudioDeesserState* state, const AudioDeesserParams* params);
 TALKWELL_API int32_t AudioDeesserGetParams(const AudioDeesserState* state, AudioDeesserParams* params);
-// work: 720 words and one for each bin.
+// work: 480 words and one for each bin.
 TALKWELL_API int32_t Zelvo_DEESSER_Apply(const int32_t* spectrum, const int32_t* exponent, AudioDeesserState* state,
                                          int32_t* work);
 

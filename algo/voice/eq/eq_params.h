@@ -50,7 +50,7 @@ struct AudioEqRegionTuning {
 struct AudioLevelEqTuning {
     std::array<AudioEqRegionTuning, kAudioEqRegions> regions;
     std::array<uint16_t, kAudioEqRegions - 1> upperHz;  // the last region takes the rest
-    uint8_t onlyWhileActive;                            // 1: flat while the noise reducer hears no speech
+    uint8_t onlyWhileActive;                            // 1: flat while the noise reducer is in its normal noise mode
     uint32_t unused;                                    // only stored
 };
 

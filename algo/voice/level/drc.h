@@ -55,9 +55,16 @@ extern "C" {
 TALKWELL_API int32_t AudioDrcInit(AudioDrcState* state, uint16_t rate_index, int16_t direction);
 TALKWELL_API int32_t AudioDrcSetParams(AudioDrcState* state, const AudioDrcParams* params);
 TALKWELL_API int32_t AudioDrcGetParams(const AudioDrcState* state, AudioDrcParams* params);
-// in, out: one FFT length, may be the same. scratch: two frames of 32-bit words and 8 bytes.
+// in, out: one FFT length, may be the same. scratch: a frame of 32-bit words and 8 bytes.
 TALKWELL_API int32_t AudioDrcApply(AudioDrcState* state, AudioCommonState* common, const int32_t* in, int32_t* out,
                                    void* scratch);
 TALKWELL_API int32_t AudioDrcCheckMem(const AudioDrcState* state);
+
+// The steps of a frame: the envelope of one frame of `detected` (`unused` isn't touched), which goes on to
+// the curve; the curve's gain for a peak; the ramp to that gain over a block.
+TALKWELL_API void AudioPureDrcGainBoostApply(AudioDrcState* state, const int32_t* detected, int32_t* unused,
+                                             int32_t next_peak);
+TALKWELL_API void AudioPureDrcGainBoostCalc(AudioDrcState* state, int32_t peak);
+TALKWELL_API void AudioDrcWtimeGainCtrl(AudioDrcState* state, const int32_t* in, int32_t* out);
 
 }  // extern "C"

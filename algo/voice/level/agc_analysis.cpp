@@ -1,0 +1,275 @@
+// What the AGC hears before its gain: how loud the frame is, whether it is a tone, and whether it is speech.
+#include <algorithm>
+#include <numeric>
+
+#include "algo/common/fft/fft.h"
+#include "algo/common/fixed/fixcore.h"
+#include "algo/common/fixed/fixed.h"
+#include "algo/fixed_frame/frame_ops.h"
+#include "algo/fixed_frame/idioms.h"
+#include "algo/voice/level/agc_state.h"
+
+using namespace fix;
+using namespace fixed_agc;
+
+constexpr std::array<int16_t, 5> g_ZelvoAgcSubBandFreqPoint = {48, 80, 128, 256, 512};
+constexpr std::array<int16_t, 5> g_ZelvoAgcSubBandStep = {1, 2, 4, 4, 8};
+constexpr std::array<int16_t, 5> g_ZelvoAgcSubBandNumInZone = {48, 16, 12, 32, 32};
+
+namespace {
+
+constexpr int kPeakRiseForMeanRise = 15;  // dB that the peak may rise for each dB of the mean
+
+constexpr int kToneMarginBins = 3;  // kept free at both ends of the spectrum
+constexpr int kFirstSlopeBin = 3;
+
+// Weights of a new frame.
+constexpr int32_t kCorrelationSmoothing_q15 = q15(0.2);
+constexpr int32_t kLongTermCorrelationSmoothing_q31 = 21474836;  // 0.01
+constexpr int32_t kSlowLevelSmoothing_q31 = 4294967;             // 0.002
+constexpr int32_t kTwoMicSmoothing_q31 = 107374182;              // 0.05
+constexpr int32_t kFallingOutputSmoothing_q10 = 716;             // 0.7
+
+constexpr int32_t kPitchThresholds_q15[] = {11468, 9830, 7865, 5898};  // 0.35, 0.30, 0.24, 0.18
+constexpr int32_t kMouthGainSum_q15 = 15 * 32768;
+constexpr int32_t kMouthLevelRatio_q15 = 39321;  // 1.2
+constexpr int32_t kFirstSpeechAboveDb = db_q10(-40);
+constexpr int8_t kVoicedRunFrames = 3;
+constexpr int32_t kNoSpeechToFloor = 1 << 30;
+
+// ---- Level ----
+
+int32_t amplitude_db(int32_t amplitude, int16_t q)
+{
+    // The logarithm's Q11 read as Q10 makes the factor 20.
+    return amplitude > 0 ? 10 * AudioCommonLlog10(amplitude, q) : kSilenceDb;
+}
+
+// The block's first frame becomes the frame as it came in.
+void add_overlap(AudioAgcState& s, int32_t* block)
+{
+    const int kept = s.windowLen - s.frameLen;
+    for (int i = 0; i < kept; ++i) {
+        block[i] = add32(block[i], s.overlap[i]);
+    }
+    std::copy_n(block + s.frameLen, kept, s.overlap);
+}
+
+// The larger of the means of the positive and of the negative samples.
+int32_t larger_half_mean_q15(const int32_t* frame, int count)
+{
+    int64_t positive_sum = 0;
+    int64_t negative_sum = 0;
+    int negatives = 0;
+    for (int i = 0; i < count; ++i) {
+        positive_sum += std::max(frame[i], 0);
+        negative_sum -= std::min(frame[i], 0);
+        negatives += frame[i] < 0 ? 1 : 0;
+    }
+    const auto mean_q15 = [](int64_t sum, int samples) { return samples > 0 ? divide_q(sat32(sum), samples, 15) : 0; };
+    return std::max(mean_q15(positive_sum, count - negatives), mean_q15(negative_sum, negatives));
+}
+
+// A peak that leaps while the mean doesn't is a click, and is only partly believed.
+int32_t believed_peak_db(int32_t peak_db, int32_t last_peak_db, int32_t mean_rise_db)
+{
+    const int32_t rise_db = peak_db - last_peak_db;
+    if (mean_rise_db > 0) {
+        return last_peak_db + std::min(rise_db, kPeakRiseForMeanRise * mean_rise_db);
+    }
+    return rise_db > kOneDb ? last_peak_db + (rise_db >> 1) : peak_db;
+}
+
+// ---- Spectrum ----
+
+// Up to 32767, which a loud tone reaches in several bins.
+void measure_magnitudes(const int32_t* spectrum, int bins, int exponent, int32_t* magnitudes)
+{
+    constexpr int32_t kHalfRoot_q15 = 23171;
+    AudioCommonQuickAmplitude(spectrum, static_cast<uint32_t>(bins), 0, magnitudes);
+    for (int k = 0; k < bins; ++k) {
+        magnitudes[k] = std::min(shr_round32(magnitudes[k], 16), 32767) * kHalfRoot_q15;
+    }
+    AudioFftVecShift32x32(magnitudes, magnitudes, -(exponent + 2), bins);
+    for (int k = 0; k < bins; ++k) {
+        magnitudes[k] = std::min(magnitudes[k], 32767);
+    }
+}
+
+// The middle of five bins around the largest one, if they hold more than their share.
+int16_t tone_bin(const int32_t* magnitudes, int bins, int share_q7)
+{
+    int32_t largest = 0;
+    for (int k = kToneMarginBins; k < bins - kToneMarginBins; ++k) {
+        largest = std::max(largest, magnitudes[k]);
+    }
+    if (largest == 0) {
+        return kNoTone;
+    }
+    const auto peak =
+        static_cast<int>(std::find(magnitudes + kToneMarginBins, magnitudes + bins, largest) - magnitudes);
+    const auto five_around = [magnitudes](int k) { return std::accumulate(magnitudes + k - 2, magnitudes + k + 3, 0); };
+    const int32_t below = five_around(peak - 1);
+    const int32_t centred = five_around(peak);
+    const int32_t above = five_around(peak + 1);
+    const int32_t best = std::max({below, centred, above});
+    if (best <= mul_shift(std::accumulate(magnitudes, magnitudes + bins, 0), share_q7, 7)) {
+        return kNoTone;
+    }
+    return static_cast<int16_t>(best == centred ? peak : best == below ? peak - 1 : peak + 1);
+}
+
+// A tone is reported for one frame beyond its end.
+void find_tone(AudioAgcState& s, const int32_t* magnitudes, int bins)
+{
+    if (s.tuning.toneShareQ7 < 1) {
+        s.toneBin = kNoTone;
+        return;
+    }
+    const int16_t bin = tone_bin(magnitudes, bins, s.tuning.toneShareQ7);
+    s.toneBin = bin != kNoTone ? bin : s.lastToneBin;
+    s.lastToneBin = bin;
+}
+
+// ---- Speech ----
+
+// Near the top of the last 200 ms, but one or two loud frames don't count.
+int32_t recent_peak_db(AudioAgcState& s)
+{
+    std::shift_left(std::begin(s.levelHistoryDb), std::end(s.levelHistoryDb), 1);
+    s.levelHistoryDb[kLevelHistoryFrames - 1] = s.levelDb;
+    int32_t first = kSilenceDb;
+    int32_t second = kSilenceDb;
+    int32_t third = kSilenceDb;
+    for (int i = 0; i < kLevelHistoryFrames - 1; ++i) {
+        const int32_t level_db = s.levelHistoryDb[i];
+        third = std::max(third, std::min(second, level_db));
+        second = std::max(second, std::min(first, level_db));
+        first = std::max(first, level_db);
+    }
+    return std::max(third, std::min(s.levelDb, second));
+}
+
+void estimate_output(AudioAgcState& s)
+{
+    int32_t output_db = add32(recent_peak_db(s), s.mainGainDb);
+    const int64_t last_db = s.outputDb != 0 ? s.outputDb : s.levelDb;
+    if (output_db < last_db) {
+        output_db = sat32(last_db + (((output_db - last_db) * kFallingOutputSmoothing_q10) >> 10));
+    }
+    // A frame that is itself not too loud doesn't turn the gain down.
+    const int32_t target_db = s.tuning.targetQuarterDb * kQuarterDb;
+    s.outputDb = add32(s.levelDb, s.mainGainDb) <= target_db ? std::min(output_db, target_db) : output_db;
+}
+
+bool is_pitched(const AudioAgcState& s, const AudioCommonState& common)
+{
+    return (s.downlink ? common.dnPitch : common.upPitch).rawPeak > kPitchThresholds_q15[s.tuning.pitchLeniency];
+}
+
+bool comes_from_mouth(const AudioAgcState& s)
+{
+    return s.twoMicGainSum_q15 >= kMouthGainSum_q15 && s.twoMicLevelRatio_q15 >= kMouthLevelRatio_q15;
+}
+
+bool behind_two_mic_reducer(const AudioAgcState& s, const AudioCommonState& common)
+{
+    return !s.downlink && common.tmnrRan == 1;
+}
+
+void note_first_speech(AudioAgcState& s, const AudioCommonState& common)
+{
+    if (s.firstSpeech == kAwaited && comes_from_mouth(s) && s.outputDb > kFirstSpeechAboveDb && is_pitched(s, common)) {
+        s.firstSpeech = kHeard;
+        s.slowLevelDb = std::min(s.slowLevelDb, s.levelDb);
+    }
+}
+
+bool sounds_like_speech(const AudioAgcState& s, const AudioCommonState& common)
+{
+    if (s.mode != kAudioAgcAdaptive) {
+        return s.mode != kAudioAgcNeverSpeech;
+    }
+    const bool echo = !s.downlink && common.aecDt != 0;
+    if (echo || s.outputDb < s.tuning.speechThresholdDb * kOneDb) {
+        return false;
+    }
+    if (behind_two_mic_reducer(s, common)) {
+        return s.levelDb > s.slowLevelDb + kOneDb && comes_from_mouth(s) && common.tmnrOut.friction <= 0;
+    }
+    return is_pitched(s, common);
+}
+
+void decide_on_voice(AudioAgcState& s, const AudioCommonState& common)
+{
+    s.slowLevelDb = blend_q31(s.levelDb, s.slowLevelDb, kSlowLevelSmoothing_q31);
+    s.twoMicGainSum_q15 = blend_q31(common.tmnrOut.gainSum_q15, s.twoMicGainSum_q15, kTwoMicSmoothing_q31);
+    s.twoMicLevelRatio_q15 = blend_q31(common.tmnrOut.levelRatio_q15, s.twoMicLevelRatio_q15, kTwoMicSmoothing_q31);
+    if (s.mode == kAudioAgcAdaptive && behind_two_mic_reducer(s, common)) {
+        note_first_speech(s, common);
+    }
+    s.voicedRun = sounds_like_speech(s, common) ? std::min<int8_t>(s.voicedRun + 1, kVoicedRunFrames) : 0;
+    s.voice = s.voicedRun == kVoicedRunFrames;
+}
+
+}  // namespace
+
+void ZelvoAgcPreProc(AudioAgcState* state, int32_t* spectrum, int32_t* block, int32_t* work)
+{
+    AudioAgcState& s = *state;
+    AudioCommonIfftPro(spectrum, block, s.fftLen, s.exponent + kBlockFractionBits, work);
+    ZelvoAgcPostProc(state, block);
+    AudioCommonRecoveryFromAddWin32(block + s.frameLen, work, s.reciprocalWindow_q7, s.lookAheadLen);
+    s.clicks.nextPeak = sat16(AudioCommonMaxAbs32Vec(work, s.lookAheadLen));
+
+    add_overlap(s, block);
+    s.clicks.lastPeak = s.clicks.peak;
+    s.clicks.peak = AudioCommonMaxAbs32Vec(block, s.frameLen);
+    const int32_t mean_db = amplitude_db(larger_half_mean_q15(block, s.frameLen), 30);
+    s.levelDb = believed_peak_db(amplitude_db(s.clicks.peak, 15), s.levelDb, mean_db - s.meanDb);
+    s.meanDb = mean_db;
+
+    ZelvoAgcVolApply(&s.leveller, block, work);
+}
+
+// Harmonics keep their places from one frame to the next, and noise doesn't.
+void Zelvo_AGC_GetXcorrCoe(AudioAgcState* state, const int32_t* magnitudes)
+{
+    AudioAgcState& s = *state;
+    const auto quarter = [magnitudes](int j) { return magnitudes[kFirstSlopeBin + j] >> 2; };
+    const int32_t mean = (quarter(kSlopes) - quarter(0)) / (kSlopes + 1);  // the slopes' sum over the bins
+    int64_t energy = 0;
+    int64_t product = 0;
+    for (int j = 0; j < kSlopes; ++j) {
+        const int32_t slope = quarter(j + 1) - quarter(j) - mean;
+        energy += slope * slope;
+        product += slope * s.slopes[j];
+        s.slopes[j] = static_cast<int16_t>(slope);
+    }
+    const int32_t root = sqrt64(int64_t{sat32(energy)} * s.slopeEnergy);
+    s.slopeEnergy = sat32(energy);
+
+    const int64_t now_q15 = root != 0 ? abs32(divide_q(sat32(product), root, 15)) : 0;
+    s.correlation_q15 =
+        sat32(s.correlation_q15 + shr_round64(kCorrelationSmoothing_q15 * (now_q15 - s.correlation_q15), 15));
+    if (s.voice) {
+        s.longTermCorrelation_q15 =
+            blend_q31(s.correlation_q15, s.longTermCorrelation_q15, kLongTermCorrelationSmoothing_q31);
+    }
+}
+
+void AudioAgcVoiceParaCalc(AudioAgcState* state, const AudioCommonState* common, const int32_t* spectrum, int32_t* work)
+{
+    AudioAgcState& s = *state;
+    const int bins = s.tuning.toneShareQ7 >= 1 ? s.fftLen / 2 : kFirstSlopeBin + kSlopes + 1;
+    int32_t* const magnitudes = work;
+    measure_magnitudes(spectrum, bins, s.exponent, magnitudes);
+    find_tone(s, magnitudes, bins);
+    Zelvo_AGC_GetXcorrCoe(state, magnitudes);
+    s.speechToFloorDb_q11 = s.downlink ? kNoSpeechToFloor : common->fmpWords.speechToFloor_q11;
+
+    estimate_output(s);
+    decide_on_voice(s, *common);
+    follow_noise(s, *common);
+    find_click(s.clicks);
+}

@@ -1,0 +1,212 @@
+// The AGC's gain law: the main gain, the boost for quiet talkers and the cut for loud tones.
+#include <algorithm>
+#include <cstdlib>
+
+#include "algo/fixed_frame/idioms.h"
+#include "algo/voice/level/agc_state.h"
+
+using namespace fix;
+using namespace fixed_agc;
+
+constexpr std::array<int16_t, 5> g_ZelvoAgcDistortionFreq = {10, 13, 16, 26, 33};
+
+namespace {
+
+// A test tone near 1 kHz that lasts 0.3 to 0.5 s keeps the talker's level as it is for 5 s.
+constexpr int kTestToneFirstBin = 30;
+constexpr int kTestToneLastBin = 35;
+constexpr int kTestToneMinFrames = 29;
+constexpr int kTestToneMaxFrames = 49;
+constexpr int16_t kTestToneHoldFrames = 499;
+
+// A low level counts as the talker's after 0.4 s of it in or just after speech.
+constexpr int kLowLevelFramesToCount = 40;
+constexpr int kLowLevelFramesAtMost = 61;
+constexpr int kHangFramesForVoice = 40;
+constexpr int kHangFramesTopUpBelow = 140;
+
+constexpr int kTalkerFastFrames = 100;
+constexpr int32_t kTalkerFastSmoothing_q31 = 107374182;  // 0.05
+constexpr int32_t kClearlyNotQuietDb = db_q10(3);        // above the quiet talker's level
+constexpr int32_t kWhisperEaseDb = db_q10(3);
+constexpr int32_t kWhisperCorrelation_q15 = 14746;    // 0.45
+constexpr int32_t kSoftVoiceCorrelation_q15 = 18021;  // 0.55
+
+constexpr int32_t kMinGainDb = db_q10(-15);
+constexpr int32_t kCloseEnoughDb = db_q10(0.5);  // below the target
+constexpr int32_t kTooLoudDb = db_q10(2);        // above it
+constexpr int32_t kMuchTooLoudDb = db_q10(3);
+constexpr int32_t kOverloadDb = db_q10(15);  // above full scale: taken back at once
+// Less is noise, and more is too steady for a voice.
+constexpr int32_t kLowestSpeechCorrelation_q15 = 16385;   // 0.5
+constexpr int32_t kHighestSpeechCorrelation_q15 = 27852;  // 0.85
+constexpr int32_t kClearSpeechToFloorDb_q11 = 6 * 2048;
+constexpr int32_t kPoorSpeechToFloorDb_q11 = 3 * 2048;
+
+int32_t target_db(const AudioAgcState& s)
+{
+    return s.tuning.targetQuarterDb * kQuarterDb;
+}
+
+int32_t quiet_talker_db(const AudioAgcState& s)
+{
+    return s.tuning.quietTalkerDb * kOneDb;
+}
+
+int32_t smoothing_q31(int8_t weight_q10)
+{
+    return weight_q10 * (1 << 21);
+}
+
+void count_down(int16_t& frames)
+{
+    if (frames > 0) {
+        --frames;
+    }
+}
+
+void watch_for_test_tone(AudioAgcState& s)
+{
+    const bool tone = s.voice && s.toneBin >= kTestToneFirstBin && s.toneBin <= kTestToneLastBin;
+    if (tone && s.toneFrames >= kTestToneMinFrames) {
+        s.toneHoldFrames = s.toneFrames <= kTestToneMaxFrames ? kTestToneHoldFrames : 0;
+    } else {
+        count_down(s.toneHoldFrames);
+    }
+    s.toneFrames = tone ? add16(s.toneFrames, 1) : 0;
+}
+
+void follow_talker(AudioAgcState& s)
+{
+    const int32_t quiet_db = quiet_talker_db(s);
+    const bool low = s.outputDb < quiet_db;
+    if (low && s.speechHangFrames != 0) {
+        s.lowLevelFrames = std::min<int16_t>(s.lowLevelFrames + 1, kLowLevelFramesAtMost);
+    } else {
+        count_down(s.lowLevelFrames);
+    }
+    if (s.firstSpeech == kHeard) {
+        s.firstSpeech = kUsed;
+        s.talkerDb = std::max(s.talkerDb, s.outputDb);
+    }
+    if (!s.voice) {
+        s.speechHangFrames -= s.speechHangFrames > 0 ? 1 : 0;
+        return;
+    }
+    if (s.speechHangFrames < kHangFramesTopUpBelow) {
+        s.speechHangFrames += kHangFramesForVoice;
+    }
+    if ((!low || s.lowLevelFrames >= kLowLevelFramesToCount) && s.toneHoldFrames <= 0) {
+        // The first second of a quiet talker is followed quickly.
+        const bool fast = s.talkerDb <= quiet_db + kClearlyNotQuietDb && s.talkerFastFrames < kTalkerFastFrames;
+        s.talkerFastFrames += fast ? 1 : 0;
+        s.talkerDb = blend_q31(s.outputDb, s.talkerDb,
+                               fast ? kTalkerFastSmoothing_q31 : smoothing_q31(s.tuning.talkerLevelSmoothingQ10));
+    }
+    if (s.talkerDb > quiet_db) {
+        s.talkerFastFrames = 0;
+    }
+}
+
+void update_boost(AudioAgcState& s, int32_t whisper)
+{
+    int32_t wanted_db = 0;
+    if (s.talkerDb <= quiet_talker_db(s)) {
+        const auto own_aim_db = static_cast<int8_t>(pack_agc_params(s.tuning).compensationBits);
+        const int32_t aim_db = (own_aim_db != 0 ? own_aim_db * kOneDb : quiet_talker_db(s)) -
+                               (whisper == kWhisper ? s.tuning.whisperEase * kWhisperEaseDb : 0);
+        wanted_db = std::max(std::min({sub32(aim_db, s.talkerDb), s.maxBoostDb, sub32(target_db(s), s.outputDb)}), 0);
+    }
+    s.boostDb = blend_q31(wanted_db, s.boostDb, smoothing_q31(s.tuning.boostSmoothingQ10));
+}
+
+// A whisper has no harmonics, so its spectra are less alike.
+int32_t judge_whisper(const AudioAgcState& s, int32_t so_far)
+{
+    if (s.talkerDb > quiet_talker_db(s)) {
+        return s.talkerDb > quiet_talker_db(s) + kClearlyNotQuietDb ? kNormalSpeech : so_far;
+    }
+    if (s.longTermCorrelation_q15 > kSoftVoiceCorrelation_q15) {
+        return kSoftVoice;
+    }
+    return s.longTermCorrelation_q15 < kWhisperCorrelation_q15 || so_far == kNormalSpeech ? kWhisper : so_far;
+}
+
+bool is_clear_speech(const AudioAgcState& s)
+{
+    return s.voice && s.correlation_q15 >= kLowestSpeechCorrelation_q15 &&
+           s.correlation_q15 <= kHighestSpeechCorrelation_q15 && s.speechToFloorDb_q11 > kClearSpeechToFloorDb_q11;
+}
+
+int32_t main_gain_change_db(const AudioAgcState& s)
+{
+    const int32_t step_db = s.tuning.gainStepCentiDb * 41 / 4;
+    if (step_db == 0 || s.toneBin != kNoTone) {
+        return 0;
+    }
+    const int32_t excess_db = sub32(s.outputDb, target_db(s));
+    if (excess_db < -kCloseEnoughDb) {
+        return is_clear_speech(s) ? step_db : 0;
+    }
+    if (s.outputDb > kOverloadDb) {
+        return kOverloadDb - s.outputDb;
+    }
+    if (excess_db > kTooLoudDb) {
+        return (excess_db > kMuchTooLoudDb ? -5 : -3) * step_db;
+    }
+    const bool lifts_noise = s.speechToFloorDb_q11 < kPoorSpeechToFloorDb_q11 && s.mainGainDb > 0;
+    return lifts_noise && excess_db > 0 ? -step_db : 0;
+}
+
+// A low gain taken over from before a reset is given up, unless the output reaches the target first.
+void restore_start_gain(AudioAgcState& s)
+{
+    count_down(s.restoreFrames);
+    if (s.outputDb >= target_db(s)) {
+        s.restoreFrames = kNoRestore;
+    }
+    if (s.restoreFrames == 0) {
+        if (s.mainGainDb < start_gain_db(s.tuning) - kOneDb) {
+            s.mainGainDb += kOneDb;
+        } else {
+            s.restoreFrames = kNoRestore;
+        }
+    }
+}
+
+int32_t tone_cut_db(const AudioAgcState& s)
+{
+    if (s.toneBin < 1) {
+        return 0;
+    }
+    const auto above = [&s](int8_t ceiling_db) { return std::max(sub32(s.outputDb, ceiling_db * kOneDb), 0); };
+    const auto near_tone = [&s](int16_t bin) { return std::abs(bin - s.toneBin) <= 1; };
+    if (s.tuning.cutDistortingTones && above(s.tuning.toneCeilingDb) > 0 &&
+        std::ranges::any_of(g_ZelvoAgcDistortionFreq, near_tone)) {
+        return -above(s.tuning.toneCeilingDb);
+    }
+    return s.tuning.cutLoudTones ? -above(s.tuning.loudToneCeilingDb) : 0;
+}
+
+}  // namespace
+
+void Zelvo_AGC_GainCalc(AudioAgcState* state, AudioCommonState* common)
+{
+    AudioAgcState& s = *state;
+    if (s.mode == kAudioAgcFixedGain) {
+        count_down(s.restoreFrames);
+        s.mainGainDb = start_gain_db(s.tuning);
+        return;
+    }
+    watch_for_test_tone(s);
+    follow_talker(s);
+    update_boost(s, whisper_of(*common));
+    if (!s.downlink) {
+        common->agcGainWord = judge_whisper(s, whisper_of(*common));
+    }
+
+    s.mainGainDb = add32(s.mainGainDb, main_gain_change_db(s));
+    restore_start_gain(s);
+    s.mainGainDb = std::max(std::min(s.mainGainDb, s.maxGainDb), kMinGainDb);
+    s.toneCutDb = tone_cut_db(s);
+}

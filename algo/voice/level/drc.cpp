@@ -1,0 +1,276 @@
+#include "algo/voice/level/drc.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "algo/common/fixed/fixcore.h"
+#include "algo/common/fixed/fixed.h"
+#include "algo/fixed_frame/common_state.h"
+#include "algo/fixed_frame/idioms.h"
+
+using namespace fix;
+
+// Levels are dB in Q10.
+struct AudioDrcState {
+    struct Point {
+        int32_t inputDb;
+        int32_t outputDb;
+    };
+
+    uint32_t headGuard;
+    AudioDrcParams params;
+    int32_t rateHz;
+    int32_t frameLen;
+    int32_t fftLen;
+    int16_t direction;
+
+    int32_t makeup_q12;
+    Point points[kAudioDrcKnees + 1];   // the bottom, then the knees
+    int32_t slopes_q8[kAudioDrcKnees];  // from each point to the next
+    bool lifts;                         // somewhere the output lies above the input
+
+    int32_t envelope;
+    int32_t nextEnvelope;  // of the look-ahead
+    int32_t averageDb;
+    int32_t heldDb;
+    int32_t targetGain_q15;
+    int32_t gain_q15;
+    int32_t overlap[kCommonMaxFrame];  // what the last block adds to this frame
+    uint32_t tailGuard;
+};
+static_assert(sizeof(AudioDrcState) <= kAudioDrcStateBytes);
+
+namespace {
+
+// Weights of the old envelope, for each sample.
+constexpr int32_t kEnvelopeAttack_q31 = q31(77.0 / 256);
+constexpr int32_t kEnvelopeRelease_q31 = q31(179.0 / 256);
+constexpr int32_t kFirstEnvelope = 16384;
+constexpr int32_t kFirstHeldDb = db_q10(-80);
+constexpr int kShortestMakeupRampFrames = 50;
+
+constexpr int32_t kUnity_q15 = 32768;
+constexpr int32_t kOneDb = 1024;
+constexpr int32_t kHalfDb = 512;
+constexpr int16_t kDownlink = 1;
+
+int32_t check(const AudioDrcParams& p)
+{
+    if (p.inputHalfDb[kAudioDrcKnees - 1] > 0 || p.inputHalfDb[0] <= 2 * p.bottomDb) {
+        return kAudioDrcKneesOutOfOrder;
+    }
+    for (int i = 1; i < kAudioDrcKnees; ++i) {
+        if (p.inputHalfDb[i - 1] >= p.inputHalfDb[i]) {
+            return kAudioDrcKneesOutOfOrder;
+        }
+        if (p.outputHalfDb[i - 1] > p.outputHalfDb[i]) {
+            return kAudioDrcOutputsOutOfOrder;
+        }
+    }
+    return p.bottomDb > 0 ? kAudioDrcBottomAboveZero : kAudioDrcOk;
+}
+
+void lay_curve(AudioDrcState& s)
+{
+    s.points[0] = {s.params.bottomDb * kOneDb, s.params.bottomDb * kOneDb};
+    s.lifts = false;
+    for (int i = 0; i < kAudioDrcKnees; ++i) {
+        const AudioDrcState::Point& from = s.points[i];
+        const AudioDrcState::Point to = {s.params.inputHalfDb[i] * kHalfDb, s.params.outputHalfDb[i] * kHalfDb};
+        s.slopes_q8[i] = divide_q((to.outputDb - from.outputDb) / kHalfDb, (to.inputDb - from.inputDb) / kHalfDb, 8);
+        s.points[i + 1] = to;
+        s.lifts = s.lifts || to.outputDb > to.inputDb;
+    }
+}
+
+int32_t times_q12(int32_t x, int32_t gain_q12)
+{
+    return sat32((int64_t{x} * gain_q12) >> 12);
+}
+
+// The downlink's makeup gain for this frame, in equal steps from where it stood.
+int32_t ramp_makeup_q12(const AudioDrcState& s, AudioCommonDrcWords& ramp)
+{
+    const int ramp_frames = kShortestMakeupRampFrames + 10 * s.params.makeupRampTens;
+    int32_t makeup_q12 = s.makeup_q12;
+    if (ramp_frames >= 1 && ramp.frames <= ramp_frames && ramp.gain_q12 < makeup_q12) {
+        if (ramp.frames == 0) {
+            ramp.step_q12 = sat16((makeup_q12 - ramp.gain_q12) / ramp_frames);
+        }
+        ++ramp.frames;
+        makeup_q12 = add16(ramp.gain_q12, ramp.step_q12);
+    }
+    ramp.gain_q12 = sat16(makeup_q12);
+    g_audioDnDrcGain = makeup_q12;
+    return makeup_q12;
+}
+
+// A curve that lifts would pump with a level that follows every frame.
+int32_t held_level_db(AudioDrcState& s, int32_t level_db)
+{
+    const AudioDrcParams& p = s.params;
+    if (!s.lifts || (p.levelAttackQ12 == 0 && p.levelReleaseQ12 == 0)) {
+        return level_db;
+    }
+    if (level_db > s.points[0].inputDb) {
+        const int64_t weight_q12 = level_db > s.heldDb ? 4096 - p.levelAttackQ12 : p.levelReleaseQ12;
+        s.heldDb = sat32((weight_q12 * level_db + (4096 - weight_q12) * s.heldDb) >> 12);
+    }
+    return s.heldDb;
+}
+
+int32_t curve_gain_db(const AudioDrcState& s, int32_t level_db)
+{
+    for (int i = 0; i < kAudioDrcKnees; ++i) {
+        if (level_db < s.points[i + 1].inputDb) {
+            const int64_t rise_db = ((int64_t{level_db} - s.points[i].inputDb) * s.slopes_q8[i]) >> 8;
+            return sat32(s.points[i].outputDb + rise_db - level_db);
+        }
+    }
+    return 0;
+}
+
+int32_t linear_gain_q15(int32_t gain_db)
+{
+    const int32_t amplitude_q15 = exp10_q15(sat32((int64_t{abs32(gain_db)} * 410) >> 8));
+    return gain_db < 0 ? divide_q(kUnity_q15, amplitude_q15, 15) : amplitude_q15;
+}
+
+}  // namespace
+
+int32_t AudioDrcInit(AudioDrcState* state, uint16_t rate_index, int16_t direction)
+{
+    if (state == nullptr) {
+        return kAudioDrcNoState;
+    }
+    if (rate_index > kRateIndex32k) {
+        return kAudioDrcBadRate;
+    }
+    std::memset(state, 0, sizeof(*state));
+    const fixed_frame::Geometry& geometry = fixed_frame::geometry(rate_index);
+    state->rateHz = geometry.rate_hz;
+    state->frameLen = geometry.frame_len;
+    state->fftLen = geometry.fft_len;
+    state->direction = direction;
+    state->headGuard = state->tailGuard = kGuardWord;
+    return kAudioDrcOk;
+}
+
+int32_t AudioDrcSetParams(AudioDrcState* state, const AudioDrcParams* params)
+{
+    if (state == nullptr) {
+        return kAudioDrcNoState;
+    }
+    if (params == nullptr) {
+        return kAudioDrcNoParams;
+    }
+    if (const int32_t code = check(*params); code != kAudioDrcOk) {
+        return code;
+    }
+    AudioDrcState& s = *state;
+    s.params = *params;
+    s.makeup_q12 = AudioCommonExp10(divide_q(params->makeupQuarterDb, 20, 10), 12);
+    lay_curve(s);
+    s.heldDb = kFirstHeldDb;
+    s.envelope = kFirstEnvelope;
+    s.gain_q15 = s.targetGain_q15 = kUnity_q15;
+    return kAudioDrcOk;
+}
+
+int32_t AudioDrcGetParams(const AudioDrcState* state, AudioDrcParams* params)
+{
+    if (state == nullptr) {
+        return kAudioDrcNoState;
+    }
+    if (params == nullptr) {
+        return kAudioDrcNoParams;
+    }
+    const int8_t callers = params->unused;
+    *params = state->params;
+    params->unused = callers;
+    return kAudioDrcOk;
+}
+
+int32_t AudioDrcCheckMem(const AudioDrcState* state)
+{
+    return state->headGuard == kGuardWord && state->tailGuard == kGuardWord ? kAudioDrcOk : kAudioDrcGuardBroken;
+}
+
+void AudioPureDrcGainBoostCalc(AudioDrcState* state, int32_t peak)
+{
+    AudioDrcState& s = *state;
+    const int32_t peak_db = 10 * AudioCommonLlog10(peak, 15);  // the logarithm's Q11 read as Q10 makes 20
+    s.averageDb = (s.averageDb + peak_db) >> 1;
+    const int32_t level_db = held_level_db(s, peak_db);
+    const int32_t wanted_q15 = linear_gain_q15(s.averageDb < s.points[0].inputDb ? 0 : curve_gain_db(s, level_db));
+    const int8_t keep_q8 = wanted_q15 < kUnity_q15 ? s.params.cutSmoothingQ8 : s.params.liftSmoothingQ8;
+    s.targetGain_q15 = blend_q31(s.gain_q15, wanted_q15, keep_q8 * (1 << 23));
+}
+
+void AudioPureDrcGainBoostApply(AudioDrcState* state, const int32_t* detected, int32_t* /*unused*/, int32_t next_peak)
+{
+    int32_t envelope = state->envelope;
+    int32_t peak = next_peak;
+    for (int i = 0; i < state->frameLen; ++i) {
+        const int32_t magnitude = abs32(detected[i]);
+        envelope = blend_q31(envelope, magnitude, magnitude > envelope ? kEnvelopeAttack_q31 : kEnvelopeRelease_q31);
+        peak = std::max(peak, envelope);
+    }
+    state->envelope = envelope;
+    AudioPureDrcGainBoostCalc(state, peak);
+}
+
+// The steps are whole numbers, so a small change may take longer than the frame.
+void AudioDrcWtimeGainCtrl(AudioDrcState* state, const int32_t* in, int32_t* out)
+{
+    const int block_len = state->fftLen;
+    int32_t gain_q15 = state->gain_q15;
+    const int32_t change_q15 = sub32(state->targetGain_q15, gain_q15);
+    const int32_t step_q15 = divide_q(change_q15, state->frameLen, 0);
+    const int ramp_len = step_q15 == 0 ? 0 : std::clamp(divide_q(change_q15, step_q15, 0), 0, block_len);
+    for (int i = 0; i < ramp_len; ++i) {
+        gain_q15 = add32(gain_q15, step_q15);
+        out[i] = scale_round_q15(in[i], gain_q15);
+    }
+    for (int i = ramp_len; i < block_len; ++i) {
+        out[i] = scale_round_q15(in[i], gain_q15);
+    }
+    state->gain_q15 = gain_q15;
+}
+
+int32_t AudioDrcApply(AudioDrcState* state, AudioCommonState* common, const int32_t* in, int32_t* out, void* scratch)
+{
+    if (state == nullptr) {
+        return kAudioDrcNoState;
+    }
+    if (in == nullptr) {
+        return kAudioDrcNoInput;
+    }
+    if (out == nullptr) {
+        return kAudioDrcNoOutput;
+    }
+    if (const int32_t code = AudioDrcCheckMem(state); code != kAudioDrcOk) {
+        return code;
+    }
+    AudioDrcState& s = *state;
+    const int frame_len = s.frameLen;
+    const int block_len = s.fftLen;
+    int32_t* const work = aligned_work<int32_t>(scratch);
+
+    int32_t next_peak = 0;
+    AudioCommonNextFrmLvl(common, in + frame_len, 0, 0, s.direction, s.rateHz, &s.nextEnvelope, &next_peak, work, 0);
+    const int32_t makeup_q12 = s.direction == kDownlink ? ramp_makeup_q12(s, common->drcWords) : s.makeup_q12;
+
+    // Of the uplink's three overlapping blocks two are enough for a level.
+    for (int i = 0; i < frame_len; ++i) {
+        work[i] = times_q12(add32(in[i], s.overlap[i]), makeup_q12);
+    }
+    std::copy_n(in + frame_len, frame_len, s.overlap);
+    AudioPureDrcGainBoostApply(state, work, out, times_q12(next_peak, makeup_q12));
+
+    AudioDrcWtimeGainCtrl(state, in, out);
+    for (int i = 0; i < block_len; ++i) {
+        out[i] = times_q12(out[i], makeup_q12);
+    }
+    return AudioDrcCheckMem(state);
+}
