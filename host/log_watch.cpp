@@ -54,7 +54,8 @@ constexpr Module kFixedModules[] = {{200, "the echo canceller"},
                                     {2500, "the noise-adaptive volume"},
                                     {2600, "the bandwidth extension"},
                                     {2700, "the de-esser"},
-                                    {2800, "the multi-band compressor"}};
+                                    {2800, "the multi-band compressor"},
+                                    {2900, "the scene classifier"}};
 
 // "the AGC with -383 (its own code -33)"
 std::string who_answered(int code)
