@@ -3,7 +3,9 @@
 //
 // Byte 0 chooses the host's rate. Every four bytes after it change a word of one
 // set's header, route to a device and play a buffer each way.
-#include <cstring>
+//
+// Slow: a run takes one input in 40.
+#include <dlfcn.h>
 
 #include "framework/settings/nv_store.h"
 #include "phone/test_phone_call.h"
@@ -26,6 +28,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     if (size < 5) {
         return 0;
     }
+    // The fuzzer keeps its counters in every library that it has seen: none may leave.
+    [[maybe_unused]] static void* const parser = phone_dlopen("libaudio_xml_parser.so", RTLD_NOW);
     example_phone::Call call;
     phone::set_log_hook(nullptr);
     const uint32_t rate = kHostRates[data[0] % std::size(kHostRates)];
