@@ -9,10 +9,11 @@
 #include <cstdlib>
 
 #include "algo/vqe/call_fixture.h"
+#include "phone/sets.h"
 
 namespace {
 
-constexpr int kFrames = 3;
+constexpr int kFrames = 6;  // twice that passes the start-up of the noise estimates
 
 void fill(std::vector<int16_t>& frame, uint32_t& seed)
 {
@@ -56,6 +57,12 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         blob.set<uint32_t>(8, 0x02020202).set<uint8_t>(12, 2);    // two microphones, two references
         blob.set<uint8_t>(1, (data[0] & 32) != 0 ? 0x24 : 0x04);  // with microphone management
         blob.set<uint8_t>(28, data[0] >> 6 & 1);                  // in the car
+    }
+    if ((data[0] & 128) != 0) {  // the multi-microphone reducer in the place of the Wiener filter
+        ParamBlob& fields = blob.fields;
+        fields.uplinkEnable = static_cast<uint16_t>((fields.uplinkEnable & ~kUpWienerNr) | kUpMultimicNr);
+        fields.multimicNr = example_phone::loudspeaker(rate).multimicNr;
+        fields.multimicNr.micNum = fields.micsUsed;
     }
     static Direction directions[] = {Direction::downlink(), Direction::uplink()};
     Direction& direction = directions[up];

@@ -68,6 +68,26 @@ PmwfParams wiener_nr(int16_t microphones)
     return params;
 }
 
+// The other choice for a hands-free uplink; a set may switch on only one of the two. Takes
+// 12 to 13 dB of steady noise out, 4 dB of voices.
+MmhfFloatParams multimic_nr(uint16_t microphones)
+{
+    MmhfFloatParams params{};
+    params.micNum = microphones;
+    params.adaptiveFilterMode = microphones == 2;
+    // The gain is worked out with deep floors, which keep noise out of the estimate of the
+    // speech, and then mapped to a mild depth. That depth trades noise against soft speech.
+    params.snrFloorDb = 40;
+    params.mmGainFloorDb = 40;
+    params.gainMapEnable = 1;
+    params.gainMapDepthDb = 15;
+    params.preNrGainFloorDb = 35;    // below 30 harmonics are missed in noise
+    params.spectralSmoothQ4 = 5000;  // slower, and the first sounds of words are learnt as noise
+    params.levelRefDb = 60;          // low, so that a soft talker still counts as near
+    params.noiseRefDb = 15;
+    return params;
+}
+
 VqeFmpParams comfort_noise()
 {
     VqeFmpParams params{};
@@ -164,6 +184,7 @@ ParamBlob call(int32_t rate, int32_t frame_ms)
     set.uplinkEnable = kUpEchoCanceller | kUpWienerNr | kUpComfortNoise | kUpEq | kUpAgc | kUpDrc | kUpLimiter;
     set.aec = echo_canceller();
     set.wienerNr = wiener_nr(1);
+    set.multimicNr = multimic_nr(1);
     set.comfortNoise = comfort_noise();
     set.eq = low_cut();
     set.agc = gentle_agc();
@@ -183,6 +204,7 @@ void use_two_microphones(ParamBlob& set)
 {
     set.micInputs = set.micsUsed = set.aecChannels = 2;
     set.wienerNr = wiener_nr(2);
+    set.multimicNr = multimic_nr(2);
 }
 
 }  // namespace
@@ -212,6 +234,7 @@ ParamBlob loudspeaker_with_faulty_microphone(int32_t rate)
     set.micMapOn = 1;
     set.micMap = 0x01;
     set.wienerNr = wiener_nr(1);
+    set.multimicNr = multimic_nr(1);
     return set;
 }
 

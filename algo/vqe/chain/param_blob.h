@@ -8,8 +8,8 @@
 
 #include "algo/aec_car/car_echo_canceller.h"
 #include "algo/aec_float/echo_canceller.h"
-#include "algo/multimic_float/beamformer.h"
-#include "algo/multimic_float/multimic_nr.h"
+#include "algo/multimic_float/beamformer/beamformer.h"
+#include "algo/multimic_float/reducer/multimic_nr.h"
 #include "algo/nr_float/dereverb.h"
 #include "algo/nr_float/music_detection.h"
 #include "algo/nr_float/wiener/wiener_nr.h"

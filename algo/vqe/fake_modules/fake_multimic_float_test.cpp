@@ -1,7 +1,7 @@
 #include <algorithm>
 
-#include "algo/multimic_float/beamformer.h"
-#include "algo/multimic_float/multimic_nr.h"
+#include "algo/multimic_float/beamformer/beamformer.h"
+#include "algo/multimic_float/reducer/multimic_nr.h"
 #include "algo/vqe/fake_modules/fake_modules.h"
 
 extern "C" {

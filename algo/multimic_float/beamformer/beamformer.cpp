@@ -1,0 +1,206 @@
+// The beamformer's operations: checks, parameters, and the outputs of a frame.
+#include "algo/multimic_float/beamformer/beamformer.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "algo/common/checks.h"
+#include "algo/common/fixed/fixmath.h"
+#include "algo/multimic_float/beamformer/state.h"
+
+using namespace mic_array;
+
+namespace {
+
+constexpr int kWidestSpacingMm = 200;
+constexpr float kFirstUncertainty = 0.1f;
+
+int32_t check_pointer(const void* pointer, BeamformCode if_null, BeamformCode if_misaligned, uintptr_t alignment = 8)
+{
+    return pointer == nullptr ? if_null : misaligned(pointer, alignment) ? if_misaligned : 0;
+}
+
+bool guards_hold(const BeamformState& state)
+{
+    return state.guard1 == kGuard && state.guard2 == kGuard && state.guard3 == kGuard && state.guard4 == kGuard &&
+           state.guard5 == kGuard;
+}
+
+int32_t check_spectra(const BeamformState& state, float* const* spectra)
+{
+    int32_t error = check_pointer(spectra, kBeamformNoSpectra, kBeamformSpectraMisaligned, 4);
+    for (int mic = 0; mic < state.micCount && error == 0; ++mic) {
+        error = check_pointer(spectra[mic], kBeamformNoSpectrum, kBeamformSpectrumMisaligned);
+    }
+    return error;
+}
+
+int32_t check_frame(const BeamformState* state, float* const* spectra, const float* weights, int32_t output_mode,
+                    const float* scratch)
+{
+    if (const int32_t error = check_pointer(state, kBeamformApplyNoState, kBeamformApplyStateMisaligned)) {
+        return error;
+    }
+    if (!guards_hold(*state)) {
+        return kBeamformGuardBroken;
+    }
+    if (const int32_t error = check_spectra(*state, spectra)) {
+        return error;
+    }
+    if (const int32_t error = check_pointer(weights, kBeamformNoWeights, kBeamformWeightsMisaligned)) {
+        return error;
+    }
+    if (output_mode < kBeamformCentre || output_mode > kBeamformAllBeams) {
+        return kBeamformUnknownOutput;
+    }
+    if (const int32_t error = check_pointer(scratch, kBeamformNoScratch, kBeamformScratchMisaligned)) {
+        return error;
+    }
+    return state->phase == kReady ? 0 : kBeamformApplyWithoutParams;
+}
+
+// A shorter transform has every second bin of the table's.
+void copy_steering(BeamformState& state, const float* steering)
+{
+    const int stride = kSteeringBins / state.bins;
+    for (int i = 0; i < 2 * kBeams * state.micCount * state.bins; ++i) {
+        state.steering[i] = steering[stride * i];
+    }
+}
+
+void write_outputs(const Spectrum* beams, int floats, int32_t output_mode, float* const* spectra)
+{
+    if (output_mode == kBeamformCentre) {
+        std::copy_n(beams[kCentre], floats, spectra[0]);
+    } else if (output_mode == kBeamformStereo) {
+        for (int i = 0; i < floats; ++i) {
+            spectra[0][i] = 0.5f * (beams[kFirstSide][i] + beams[kCentre][i]);
+            spectra[1][i] = 0.5f * (beams[kSecondSide][i] + beams[kCentre][i]);
+        }
+    } else {
+        for (int beam = 0; beam < kBeams; ++beam) {
+            std::copy_n(beams[beam], floats, spectra[beam]);
+        }
+    }
+}
+
+}  // namespace
+
+extern "C" {
+
+int32_t AudioBeamformGetSize(uint32_t* size)
+{
+    if (const int32_t error = check_pointer(size, kBeamformNoSize, kBeamformSizeMisaligned, 4)) {
+        return error;
+    }
+    *size = kBeamformStateBytes;
+    return 0;
+}
+
+int32_t AudioBeamformInit(BeamformState* state, int32_t fft_length)
+{
+    if (const int32_t error = check_pointer(state, kBeamformInitNoState, kBeamformInitStateMisaligned)) {
+        return error;
+    }
+    if (fft_length != 512 && fft_length != 1024) {
+        return kBeamformUnknownFftLength;
+    }
+    std::memset(state, 0, sizeof(*state));
+    state->bins = static_cast<int16_t>(fft_length / 2);
+    state->fftLength = static_cast<int16_t>(fft_length);
+    state->sectorTo = 2 * kBroadside;
+    for (int side = 0; side < 2; ++side) {
+        std::ranges::fill(state->blocking[side].uncertainty, kFirstUncertainty);
+        std::ranges::fill(state->cancelling[side].uncertainty, kFirstUncertainty);
+    }
+    AudioVoiceHarmInit(&state->harmonics, static_cast<uint16_t>(fft_length));
+    state->phase = kInitialised;
+    state->guard1 = state->guard2 = state->guard3 = state->guard4 = state->guard5 = kGuard;
+    return 0;
+}
+
+int32_t AudioBeamformCheckParams(const BeamformParams* params)
+{
+    if (params == nullptr) {
+        return kBeamformSetNoParams;
+    }
+    if (params->micCount != 4 && params->micCount != 6) {
+        return kBeamformBadMicCount;
+    }
+    if (params->spacingMm > kWidestSpacingMm) {
+        return kBeamformSpacingOutOfRange;
+    }
+    if (params->sectorA > kBroadside) {
+        return kBeamformSectorAOutOfRange;
+    }
+    if (params->sectorB > kBroadside) {
+        return kBeamformSectorBOutOfRange;
+    }
+    return params->sidelobeCanceller > 1 ? kBeamformSwitchOutOfRange : 0;
+}
+
+int32_t AudioBeamformSetParams(BeamformState* state, const BeamformParams* params, const float* steering)
+{
+    for (const int32_t error : {check_pointer(state, kBeamformSetNoState, kBeamformSetStateMisaligned),
+                                check_pointer(params, kBeamformSetNoParams, kBeamformSetParamsMisaligned),
+                                check_pointer(steering, kBeamformNoSteering, kBeamformSteeringMisaligned)}) {
+        if (error != 0) {
+            return error;
+        }
+    }
+    if (state->phase != kInitialised && state->phase != kReady) {
+        return kBeamformNotInitialised;
+    }
+    if (const int32_t error = AudioBeamformCheckParams(params)) {
+        return error;
+    }
+    state->micCount = static_cast<int16_t>(params->micCount);
+    state->spacingM = params->spacingMm / 1000.0f;
+    state->sectorFrom = static_cast<float>(kBroadside - params->sectorA);
+    state->sectorTo = static_cast<float>(kBroadside + params->sectorB);
+    state->cancellerOn = params->sidelobeCanceller;
+    copy_steering(*state, steering);
+    if (const int32_t error =
+            Zelvo_QEL_TV_DOA_Init(&state->direction, state->micCount, 1, state->fftLength, state->spacingM)) {
+        return error;
+    }
+    state->phase = kReady;
+    return 0;
+}
+
+int32_t AudioBeamformGetParams(const BeamformState* state, BeamformParams* params)
+{
+    if (const int32_t error = check_pointer(state, kBeamformGetNoState, kBeamformGetStateMisaligned)) {
+        return error;
+    }
+    if (const int32_t error = check_pointer(params, kBeamformGetNoParams, kBeamformGetParamsMisaligned)) {
+        return error;
+    }
+    if (state->phase != kReady) {
+        return kBeamformGetWithoutParams;
+    }
+    params->micCount = static_cast<uint16_t>(state->micCount);
+    params->spacingMm = static_cast<uint16_t>(fix::to_int32(state->spacingM * 1000.0f));
+    params->sectorA = static_cast<uint16_t>(fix::to_int32(kBroadside - state->sectorFrom));
+    params->sectorB = static_cast<uint16_t>(fix::to_int32(state->sectorTo - kBroadside));
+    return 0;
+}
+
+int32_t AudioBeamformApply(BeamformState* state, float* const* spectra, float* weights, int32_t output_mode,
+                           float* scratch)
+{
+    if (const int32_t error = check_frame(state, spectra, weights, output_mode, scratch)) {
+        return error;
+    }
+    BeamformWork& work = *reinterpret_cast<BeamformWork*>(scratch);
+    const float angle = Zelvo_BF_Process(state, spectra, &work);
+    if (state->cancellerOn == 1) {
+        const bool in_sector = state->sectorFrom < angle && angle < state->sectorTo;
+        Zelvo_BF_GSC(state, work.beams, weights, in_sector, &work.canceller);
+        std::copy_n(state->cancelled, state->fftLength, work.beams[kCentre]);
+    }
+    write_outputs(work.beams, state->fftLength, output_mode, spectra);
+    return 0;
+}
+
+}  // extern "C"

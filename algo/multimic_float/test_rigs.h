@@ -1,0 +1,254 @@
+// The reducer and the beamformer with their memory, and spectra to feed them: for
+// tests and benchmarks.
+#pragma once
+
+#include <array>
+#include <cmath>
+#include <complex>
+#include <limits>
+#include <vector>
+
+#include "algo/common/fft/fft.h"
+#include "algo/common/test_signals.h"
+#include "algo/float_frame/windows.h"
+#include "algo/multimic_float/beamformer/state.h"
+#include "algo/multimic_float/reducer/stages.h"
+
+namespace multimic_rigs {
+
+constexpr int kRate = 16000;
+constexpr float kNoNumber = std::numeric_limits<float>::quiet_NaN();  // scratch may hold anything
+
+using Spectrum = std::vector<float>;  // FFT + 2 floats
+using Frames = std::vector<Spectrum>;
+
+constexpr size_t hop_of(int fft)
+{
+    return fft == 512 ? 160 : 256;
+}
+
+// As the chain cuts it.
+inline Frames frames_of(const signals::Signal& signal, int fft)
+{
+    const size_t length = fft == 512 ? 480 : 1024;
+    const float* const window = fft == 512 ? AUDIO_VQE_VOICE_WA_512.data() : AUDIO_VQE_VOICE_WA_1024.data();
+    Frames frames;
+    for (size_t at = 0; at + length <= signal.size(); at += hop_of(fft)) {
+        Spectrum& bins = frames.emplace_back(fft + 2);
+        for (size_t i = 0; i < length; ++i) {
+            bins[i] = window[i] * signal[at + i];
+        }
+        AudioVqeVoiceCommonFFTFloatQ0(static_cast<int16_t>(fft), bins.data(), bins.data(), nullptr);
+    }
+    return frames;
+}
+
+inline Spectrum flat(int fft, float re, float im = 0)
+{
+    Spectrum bins(fft + 2, re);
+    for (size_t i = 1; i < bins.size(); i += 2) {
+        bins[i] = im;
+    }
+    return bins;
+}
+
+// Of `out` over `in`, between two times and two frequencies. `in` comes from frames_of.
+inline double gain_db(const Frames& out, const Frames& in, double from_s, double to_s, int from_hz = 0,
+                      int to_hz = 8000)
+{
+    const int fft = static_cast<int>(in[0].size()) - 2;
+    const auto energy = [&](const Frames& frames) {
+        double sum = 0;
+        const size_t end = std::min(frames.size(), signals::samples_in(to_s, kRate) / hop_of(fft));
+        for (size_t frame = signals::samples_in(from_s, kRate) / hop_of(fft); frame < end; ++frame) {
+            for (int i = 2 * from_hz * fft / kRate; i < 2 * to_hz * fft / kRate; ++i) {
+                sum += static_cast<double>(frames[frame][i]) * frames[frame][i];
+            }
+        }
+        return sum;
+    };
+    return 10 * std::log10(energy(out) / energy(in));
+}
+
+// ---- The reducer ----
+
+constexpr MmhfFloatParams kPlainParams = {.adaptiveFilterMode = 0,
+                                          .levelRefDb = 60,
+                                          .noiseRefDb = 30,
+                                          .gainMapEnable = 0,
+                                          .gainMapDepthDb = 20,
+                                          .nnMaskThreshPct = 0,
+                                          .snrFloorDb = 15,
+                                          .spectralSmoothQ4 = 9000,
+                                          .micNum = 2,
+                                          .mmGainFloorDb = 20,
+                                          .preNrGainFloorDb = 20,
+                                          .musicHoldFrames = 0,
+                                          .musicNoiseLevel = 0,
+                                          .musicProbPct = 0};
+
+inline MmhfFloatParams with(MmhfFloatParams params, auto MmhfFloatParams::*field, int value)
+{
+    params.*field = static_cast<std::remove_reference_t<decltype(params.*field)>>(value);
+    return params;
+}
+
+struct Reducer {
+    explicit Reducer(int fft_length = 512, const MmhfFloatParams& params = kPlainParams, int rate = kRate)
+        : fft(fft_length)
+    {
+        set_up = AudioVoiceMmhfInit(state(), 2, rate, fft, 480) + set(params);
+        std::ranges::fill(shared.mask, 1.0f);
+        data.bandMode = rate > kRate;
+        data.gains[0] = speech_mask.data();
+        for (int mic = 0; mic < 2; ++mic) {
+            for (int index = 0; index < kMaxBands; ++index) {
+                spectra[mic][index].resize(fft + 2);
+                data.entries[kSetA + mic][index] = spectra[mic][index].data();
+            }
+        }
+    }
+    Reducer(const Reducer&) = delete;
+
+    MmhfFloatState* state() { return reinterpret_cast<MmhfFloatState*>(memory.data()); }
+    MmhfFloatBandState& band(int index = 0) { return state()->instances[index]; }
+
+    int32_t set(const MmhfFloatParams& params, uint32_t neural_nr = 0)
+    {
+        alignas(8) const MmhfFloatParams aligned = params;
+        return AudioVoiceMmhfSetParams(state(), &aligned, neural_nr);
+    }
+    int32_t apply(uint16_t channels = 2)
+    {
+        return AudioVoiceMmhfApply(state(), &shared, &data, channels, scratch.data());
+    }
+    // The same in every band.
+    int32_t apply(const Spectrum& main, const Spectrum& second)
+    {
+        for (int index = 0; index < (data.bandMode == 1 ? kMaxBands : 1); ++index) {
+            std::ranges::copy(main, spectra[0][index].begin());
+            std::ranges::copy(second, spectra[1][index].begin());
+        }
+        return apply();
+    }
+    // The main microphone's frames of one band, up to the first that is refused.
+    Frames run(const Frames& main, const Frames& second, int index = 0)
+    {
+        Frames out;
+        while (out.size() < main.size() && apply(main[out.size()], second[out.size()]) == 0) {
+            out.push_back(spectra[0][index]);
+        }
+        return out;
+    }
+
+    int fft;
+    int32_t set_up;
+    std::vector<uint64_t> memory = std::vector<uint64_t>(kMmhfFloatStateBytes / 8);
+    std::vector<float> scratch = std::vector<float>(kMmhfFloatScratchBytes / 4, kNoNumber);
+    std::vector<float> speech_mask = std::vector<float>(257, 1.0f);
+    Spectrum spectra[2][kMaxBands];
+    VqeSharedFloatArea shared{};
+    VqeFreqData data{};
+};
+
+// ---- The beamformer ----
+
+// By how much a plane wave from `degrees` is ahead at `place_m` on the array's axis.
+inline std::complex<float> lead(double place_m, double degrees, double hz)
+{
+    const double turns = hz * place_m * signals::sine(degrees / 360 + 0.25) / 342;
+    return {static_cast<float>(signals::sine(turns + 0.25)), static_cast<float>(signals::sine(turns))};
+}
+
+struct Source {
+    Frames frames;
+    double degrees;
+};
+
+// For each frame, the spectrum at each microphone.
+inline std::vector<Frames> heard_by_array(const std::vector<Source>& sources, int mics, double spacing_m)
+{
+    const size_t floats = sources[0].frames[0].size() - 2;
+    std::vector<Frames> heard(sources[0].frames.size(), Frames(mics, Spectrum(floats)));
+    for (const Source& source : sources) {
+        for (int mic = 0; mic < mics; ++mic) {
+            for (size_t i = 0; i < floats; i += 2) {
+                const double hz = static_cast<double>(i / 2 * kRate) / static_cast<double>(floats);
+                const std::complex<float> turn = lead(mic * spacing_m, source.degrees, hz);
+                for (size_t frame = 0; frame < heard.size(); ++frame) {
+                    const float* const x = &source.frames[frame][i];
+                    heard[frame][mic][i] += turn.real() * x[0] - turn.imag() * x[1];
+                    heard[frame][mic][i + 1] += turn.real() * x[1] + turn.imag() * x[0];
+                }
+            }
+        }
+    }
+    return heard;
+}
+
+// Delay-and-sum beams towards 30, 90 and 150 degrees.
+inline std::vector<float> steering_for(int mics, double spacing_m)
+{
+    const int imaginary = 3 * mics * kSteeringBins;
+    std::vector<float> table(2 * imaginary);
+    for (int i = 0; i < imaginary; ++i) {
+        const int row = i / kSteeringBins;
+        const std::complex<float> turn = lead(row % mics * spacing_m, 30 + row / mics * 60, i % kSteeringBins * 15.625);
+        table[i] = turn.real() / static_cast<float>(mics);
+        table[imaginary + i] = turn.imag() / static_cast<float>(mics);
+    }
+    return table;
+}
+
+struct Beamformer {
+    Beamformer(int fft, const BeamformParams& params)
+    {
+        set_up = AudioBeamformInit(state(), fft) + set(params, steering_for(params.micCount, params.spacingMm / 1e3));
+    }
+    Beamformer(const Beamformer&) = delete;
+
+    BeamformState* state() { return reinterpret_cast<BeamformState*>(memory.data()); }
+
+    int32_t set(const BeamformParams& params, const std::vector<float>& steering)
+    {
+        alignas(8) const BeamformParams aligned = params;
+        return AudioBeamformSetParams(state(), &aligned, steering.data());
+    }
+    int32_t apply(const Frames& microphones, int32_t output = kBeamformCentre)
+    {
+        spectra = microphones;
+        float* pointers[8] = {};
+        std::ranges::transform(spectra, pointers, [](Spectrum& bins) { return bins.data(); });
+        return AudioBeamformApply(state(), pointers, weights.data(), output, scratch.data());
+    }
+    // The centre beam, up to the first frame that is refused.
+    Frames run(const std::vector<Frames>& heard)
+    {
+        Frames out;
+        while (out.size() < heard.size() && apply(heard[out.size()]) == 0) {
+            out.push_back(spectra[0]);
+        }
+        return out;
+    }
+
+    int32_t set_up;
+    std::vector<uint64_t> memory = std::vector<uint64_t>(kBeamformStateBytes / 8);
+    std::vector<float> scratch = std::vector<float>(kBeamformScratchBytes / 4, kNoNumber);
+    std::vector<float> weights = std::vector<float>(mic_array::kMostBins, 1.0f);
+    Frames spectra;
+};
+
+inline bool all_finite(const Frames& frames)
+{
+    return std::ranges::all_of(frames, [](const Spectrum& bins) {
+        return std::ranges::all_of(bins, [](float x) { return std::isfinite(x); });
+    });
+}
+
+template <typename T>
+T* shifted(T* pointer, int bytes)
+{
+    return reinterpret_cast<T*>(reinterpret_cast<uintptr_t>(pointer) + bytes);
+}
+
+}  // namespace multimic_rigs
