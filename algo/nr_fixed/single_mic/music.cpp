@@ -1,0 +1,106 @@
+// The uplink's test for music in the room: a loud, broad sound whose level keeps
+// changing and that has no pitch like a voice's. The detectors take it for speech;
+// this verdict lets the noise estimate rise to it all the same.
+#include <algorithm>
+
+#include "algo/fixed_frame/idioms.h"
+#include "algo/nr_fixed/shared/vectors.h"
+#include "algo/nr_fixed/single_mic/anr_state.h"
+
+using namespace fix;
+
+namespace {
+
+// Cepstral peaks, Q15: the raw one ("strength") and the smoothed one.
+constexpr int kFaintStrength = 9830;    // 0.3
+constexpr int kFaintSmoothPeak = 4915;  // 0.15
+constexpr int kVoicedStrength = 11469;  // 0.35
+
+constexpr int kLevelFrames = 60;
+constexpr int32_t kLevelChangeQ16 = 603610;  // 8 dB in 0.6 s
+constexpr int32_t kLeastLevelQ16 = 2263538;  // about -72 dBFS
+constexpr int kMostLevelChange = 60;
+constexpr int kLevelChangeCost[3] = {1, 15, 20};  // by how many of the two peaks say "voiced"
+
+constexpr int kPitchFrames = 40;
+constexpr int kRecentPitchFrames = 10;
+constexpr int kMostScore = 100;
+
+// Music has more than all of these.
+constexpr int kMusicScore = 10;
+constexpr int kMusicLevelChange = 30;
+constexpr int32_t kLowPresenceQ15 = 1032192;  // 0.7 in the bands 3...47
+constexpr int32_t kMidPresenceQ15 = 550503;   // and 48...71
+constexpr int kFirstPresenceBand = 3;
+
+void follow_level_changes(AudioAnrState& state)
+{
+    AnrMusicState& music = state.music;
+    const AnrPitch& pitch = state.pitch;
+    int32_t* const history = music.level_history_q16;
+    int32_t& newest = *std::shift_left(history, history + kLevelFrames, 1);
+    // A voice must not count as a change: the level of half a second ago stands in for it.
+    newest = state.level.current_q16;
+    if (pitch.strength_q15 >= kFaintStrength) {
+        newest = 0;
+        for (int i = 0; i < 16; ++i) {
+            newest += history[i] >> 4;
+        }
+    }
+    if (state.frames <= kLevelFrames) {
+        return;
+    }
+    const bool changed = abs32(sub32(newest, history[0])) > kLevelChangeQ16 && state.level.current_q16 > kLeastLevelQ16;
+    const int voicing = (pitch.strength_q15 > kVoicedStrength) + (pitch.smooth_peak_q15 > kVoicedPeakQ15);
+    music.level_change = static_cast<int8_t>(
+        std::clamp(music.level_change + (changed ? 1 : -kLevelChangeCost[voicing]), 0, kMostLevelChange));
+}
+
+void count_pitched_frames(AnrMusicState& music, bool pitched)
+{
+    int8_t* const end = music.pitched_history + kPitchFrames;
+    *std::shift_left(music.pitched_history, end, 1) = pitched ? 1 : 0;
+    music.pitched_of_40 = static_cast<int8_t>(std::count(music.pitched_history, end, 1));
+    music.pitched_of_10 = static_cast<int8_t>(std::count(end - kRecentPitchFrames, end, 1));
+}
+
+// Returns false for a frame that ends all belief in music.
+bool move_score(AudioAnrState& state)
+{
+    AnrMusicState& music = state.music;
+    const bool weak = state.pitch.strength_q15 < kFaintStrength;
+    const bool flat = state.pitch.smooth_peak_q15 < kFaintSmoothPeak;
+    const bool counted = state.frames > kPitchFrames;
+    const bool hardly_pitched = counted && music.pitched_of_40 <= 4 && music.pitched_of_10 <= 2;
+    const bool seldom_pitched = counted && music.pitched_of_40 <= 6 && music.pitched_of_10 <= 3;
+    if (weak && flat && hardly_pitched) {
+        music.score = static_cast<int8_t>(std::min(music.score + 1, kMostScore));
+    } else if (weak || (flat && seldom_pitched)) {
+        music.score = static_cast<int8_t>(std::max(music.score - 1, INT8_MIN));
+    } else {
+        music.score = 0;
+        return false;
+    }
+    return true;
+}
+
+bool fills_the_bands(const int16_t* presence_q15)
+{
+    const auto sum = [presence_q15](int first, int end) {
+        return Zelvo_ANR_vecSum32Int16(presence_q15 + first, end - first);
+    };
+    return sum(kFirstPresenceBand, kAnrFirstPairBand) > kLowPresenceQ15 &&
+           sum(kAnrFirstPairBand, kAnrFirstQuadBand) > kMidPresenceQ15;
+}
+
+}  // namespace
+
+void anr_listen_for_music(AudioAnrState& state)
+{
+    AnrMusicState& music = state.music;
+    follow_level_changes(state);
+    count_pitched_frames(music, state.pitch.strength_q15 > kFaintStrength);
+    const bool heard = move_score(state) && music.score > kMusicScore && music.level_change > kMusicLevelChange &&
+                       fills_the_bands(state.vad.presence_q15);
+    music.music = heard ? 1 : 0;
+}
