@@ -1,4 +1,5 @@
-// The limiter's Butterworth sections. At 32 kHz twelve bits meet the lowest corners only roughly.
+// The limiter's Butterworth sections. At 32 kHz twelve bits meet the corners only roughly, and the
+// high-passes at 80 and 120 Hz let most of the bass through.
 #include "algo/voice/level/limiter.h"
 
 constexpr AudioLimiterFilterTable G_AUDIO_COMMON_HPF_COEFA_8K = {{{-3748, 7828, 0, 0},
