@@ -244,11 +244,15 @@ ParamBlob loudspeaker_raw(int32_t rate)
     return plain(rate, 16);
 }
 
+// Left and right loudspeaker; a host with one channel leaves the second silent. For such a
+// host, referenceMode 2 takes out 5 dB more echo and costs the near talker 2 dB of clarity
+// in double talk.
 ParamBlob car_kit(int32_t rate)
 {
     ParamBlob set = call(rate, 16);
     use_two_microphones(set);
     set.carMode = 1;
+    set.refInputs = set.refsUsed = 2;
     return set;
 }
 

@@ -368,7 +368,9 @@ TEST(VqeCarMode, RewritesTwoMicrophonesAndSparesThemWithoutASecondReference)
         std::fill(up.frames[0].begin(), up.frames[0].end(), int16_t{1234});
         const std::vector<int16_t> output = run(up, talker, 1, frame, true);
         EXPECT_NEAR(amplitude(output, output.size() / 2), 6000, rate == 16000 ? 2 : 600);
-        EXPECT_EQ(up.frames[1][frame / 2], talker[talker.size() - frame / 2]) << "the far end must not get in";
+        const size_t delay = rate == 16000 ? 384 : 3 * 384 + 46;  // the canceller's, and the band split's
+        EXPECT_NEAR(up.frames[1][frame / 2], talker[talker.size() - frame / 2 - delay], rate == 16000 ? 100 : 600)
+            << "the far end must not get in";
     }
 }
 

@@ -145,6 +145,19 @@ TEST_F(Chains, CarModeCancelsEchoBeforeTheSpectra)
     EXPECT_EQ(raised.result, 0);
 }
 
+TEST_F(Chains, CarModeAt48KhzTakesWholeReferencesAndExtraChannelsThatExist)
+{
+    ParamBlob car = two_microphones(kUpEchoCanceller | kUpWienerNr, shaping_blob(48000));
+    car.carMode = 1;
+    car.referenceMode = 1;  // the neural reference is for 16 kHz only
+    EXPECT_EQ(Uplink(car).run(8)[0], "car echo canceller: mic0 mic1 against ref0 ref1");
+
+    // However many microphones are used, the extra channels are the driver's third and fourth.
+    car.micInputs = car.micsUsed = 4;
+    EXPECT_EQ(Uplink(car).run(8).back(),
+              "noise reducer: mic0-6 mic1-6 mic2 mic3 / mic0-12 mic1-12 mic2 mic3, set 0, three bands");
+}
+
 // The canceller says how much of their high band two channels kept: 1/2 and 1/16.
 TEST_F(Chains, CarModeShapesTheUpperBands)
 {

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "algo/aec_car/car_echo_canceller.h"
-#include "algo/aec_car/neural_reference.h"
+#include "algo/aec_car/neural_reference/neural_reference.h"
 #include "algo/vqe/fake_modules/fake_modules.h"
 
 namespace {

@@ -12,7 +12,7 @@
 
 #include <cstdint>
 
-#include "algo/aec_car/neural_reference.h"
+#include "algo/aec_car/neural_reference/neural_reference.h"
 #include "algo/aec_float/neural/neural_residual_echo.h"
 #include "algo/common/fft/fft.h"
 #include "algo/float_frame/shared_area.h"

@@ -13,9 +13,11 @@ float g_music_probability_16k = 0.0f;
 float g_music_probability_48k = 0.0f;
 
 constexpr int kCarChannels = 4;
-constexpr uint32_t kNeuralFrame = 256;
+constexpr int kCancelledMics = 2;  // the first of them
 
-using Ratios = float[kCarChannels];  // how much of their high bands the channels keep
+// How much of their high bands the used microphones keep, and behind them the two
+// extra channels. Only the cancelled microphones get a value above 0.
+using Ratios = float[kCarChannels + 2];
 
 // The two far-end frames for the car's canceller. What the inputs don't have is
 // silence.
@@ -28,14 +30,14 @@ ReferencePair prepare_references(const UplinkFrame& frame, Carver& memory)
     const VqeUpInstance& up = frame.up;
     const ReferencePair pair = {{memory.zeroed<int16_t>(up.frameLength), memory.zeroed<int16_t>(up.frameLength)}};
     int16_t* const* const inputs = frame.io.slots;
-    if (up.referenceMode == 1) {
+    if (up.referenceMode == 1 && up.frameLength == kNeuralReferenceFrame) {  // the network knows 16 kHz only
         const uint32_t first = map_nibble(up.refMap, 0);
         const uint32_t second = map_nibble(up.refMap, 1);
         if (first < up.refInputs) {
             AudioAecNNRefApply(inputs[first], pair.frames[0], up.neuralReference, memory.rest<void>());
         }
         if (second < up.refInputs) {
-            std::copy_n(inputs[second], kNeuralFrame, pair.frames[1]);
+            std::copy_n(inputs[second], kNeuralReferenceFrame, pair.frames[1]);
         }
         return pair;
     }
@@ -63,8 +65,8 @@ int32_t cancel_car_echo(UplinkFrame& frame, Ratios& ratios)
         status = (wide ? TKV_AEC_Process_16ms_48k : TKV_AEC_Process_16ms)(up.carAec, up.carCommon, mics[0], mics[1],
                                                                           refs.frames[0], refs.frames[1],
                                                                           memory.rest<void>(), out, kCarChannels);
-        const int first_extra = wide ? up.micsUsed : 0;
-        for (int i = 0; i < 2; ++i) {
+        const int first_extra = wide ? kCancelledMics : 0;
+        for (int i = 0; i < kCancelledMics; ++i) {
             std::copy_n(out + i * up.frameLength, up.frameLength, mics[i]);
             up.carExtra[i] = out + (first_extra + i) * up.frameLength;
             ratios[i] = wide ? car_high_band_ratio(up.carCommon, i) : 0.0f;
@@ -87,6 +89,23 @@ int32_t raise_levels(UplinkFrame& frame)
     return error;
 }
 
+bool has_extra_channel(const VqeUpInstance& up, int mic)
+{
+    return has_car_channels(up) && mic < kCancelledMics;
+}
+
+// Set B takes a microphone's extra channel where it has one, else its own spectrum.
+void copy_second_spectra(const UplinkFrame& frame)
+{
+    const VqeUpInstance& up = frame.up;
+    for (int mic = 0; mic < up.micsUsed; ++mic) {
+        const int slot = has_extra_channel(up, mic) ? up.micInputs + mic : mic;
+        for (int band = 0; band < band_count(up); ++band) {
+            std::copy_n(frame.mics->entries[slot][band], up.fftSize + 2, frame.out->entries[kSetB + mic][band]);
+        }
+    }
+}
+
 void scale(float* spectrum, uint32_t from, uint32_t to, double gain)
 {
     for (uint32_t i = from; i < to; ++i) {
@@ -107,7 +126,7 @@ void shape_upper_bands(UplinkFrame& frame, const Ratios& ratios)
     for (int mic = 0; mic < up.micsUsed; ++mic) {
         for (int band = 1; band < kMaxBands; ++band) {
             scale(frame.mics->entries[mic][band], 0, all, squared(mic));
-            if (has_car_channels(up)) {
+            if (has_extra_channel(up, mic)) {
                 scale(frame.mics->entries[up.micInputs + mic][band], 0, all, squared(mic));
             }
         }
@@ -193,7 +212,7 @@ int32_t apply(VqeUpInstance* up, VqeIoChannels* io, void* scratch, uint32_t scra
     if (frame.musicMode == kMusicBeforeNr) {
         keep_music_input(frame, up->stages.echoCanceller == 1 ? kSetB : kSetA);
     }
-    copy_spectra(frame, *frame.mics, has_car_channels(*up) ? up->micInputs : 0, kSetB);
+    copy_second_spectra(frame);
     if (const int32_t error = reduce_noise(frame); error != 0) {
         return error;
     }

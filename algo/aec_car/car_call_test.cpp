@@ -1,0 +1,35 @@
+// The example phone's car kit, through the module operations.
+#include <gtest/gtest.h>
+
+#include "phone/test_phone_call.h"
+
+namespace {
+
+using namespace signals;
+
+class CarCall : public testing::TestWithParam<int> {};
+
+TEST_P(CarCall, TakesTheEchoOutAndLetsTheDriverThrough)
+{
+    const int rate = GetParam();
+    const Signal near = followed_by(silence(rate, 6.2), speech(rate, 1.3, 3, -26));
+    for (const int16_t loudspeakers : {1, 2}) {
+        std::vector<Signal> far;
+        std::vector<Signal> mics = {near, delayed(near, 2)};
+        for (uint32_t speaker = 0; speaker < static_cast<uint32_t>(loudspeakers); ++speaker) {
+            far.push_back(speech(rate, 6, 1 + speaker, -22));
+            for (uint32_t mic = 0; mic < 2; ++mic) {
+                mics[mic] = mix(mics[mic], heard_in({2 * speaker + mic, 8.0 + speaker, 0.06, -3}, far.back(), rate));
+            }
+        }
+        example_phone::Call call;
+        ASSERT_TRUE(call.dial(kDeviceBluetoothScoCar, static_cast<uint32_t>(rate), loudspeakers));
+        const Signal sent = call.send(mics, far);
+        EXPECT_GT(level_db(mics[0], rate, 4, 6) - level_db(sent, rate, 4, 6), loudspeakers == 1 ? 22 : 18);
+        EXPECT_NEAR(level_db(sent, rate, 6.3, 7.5), level_db(near, rate, 6.3, 7.5), 6) << loudspeakers;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Rates, CarCall, testing::Values(16000, 48000));
+
+}  // namespace

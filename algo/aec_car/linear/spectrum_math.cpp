@@ -1,0 +1,84 @@
+#include "algo/aec_car/linear/spectrum_math.h"
+
+#include <algorithm>
+
+#include "algo/aec_car/bins.h"
+#include "algo/aec_car/geometry.h"
+
+using namespace car_aec;
+
+namespace {
+
+constexpr float kCoherenceGuard = 1e-6f;
+constexpr float kPowerFloor = 1e-7f;
+
+float smoothed(float keep, float average, float value)
+{
+    return settled(value + keep * (average - value));
+}
+
+}  // namespace
+
+extern "C" {
+
+void ZelvoSreCarAecAutoCorrelation(float keep, const float* spectrum, float* power, float* average, int32_t n)
+{
+    for (int k = 0; k < n; ++k) {
+        const float old = average[k];
+        const float now = power_of(bin(spectrum, k));
+        power[k] = now;
+        average[k] = smoothed(keep, old, now);
+    }
+}
+
+void ZelvoSreCarAecAutoCorrelationB(float keep1, float keep2, const float* spectrum, float* power, float* average1,
+                                    float* average2, int32_t n)
+{
+    ZelvoSreCarAecAutoCorrelation(keep1, spectrum, power, average1, n);
+    for (int k = 0; k < n; ++k) {
+        average2[k] = smoothed(keep2, average2[k], power[k]);
+    }
+}
+
+void ZelvoSreCarAecAutoCorrelationA(float weight, const float* a, float* average, int32_t n)
+{
+    for (int k = 0; k < n; ++k) {
+        average[k] = settled(average[k] + weight * (power_of(bin(a, k)) - average[k]));
+    }
+}
+
+void ZelvoSreCarAecCrossCorrelationA(float weight, const float* a, const float* b, float* average, int32_t n)
+{
+    for (int k = 0; k < n; ++k) {
+        const Bin old = bin(average, k);
+        set_bin(average, k, settled(old + weight * (cross(bin(a, k), bin(b, k)) - old)));
+    }
+}
+
+void ZelvoSreCarAecCrossCoh(const float* cross, const float* power_a, const float* power_b, float* coherence, int32_t n)
+{
+    for (int k = 0; k < n; ++k) {
+        coherence[k] = power_of(bin(cross, k)) / (power_a[k] * power_b[k] + kCoherenceGuard);
+    }
+}
+
+void ZelvoSreCarAecAdjustSignal(int32_t n, const float* in, float* out, const float* power, const float* limit)
+{
+    if (out != in) {
+        std::copy_n(in, 2 * n, out);
+    }
+    for (int k = 0; k < n; ++k) {
+        const float share = std::max(limit[k], kEpsilon) / std::max(power[k], kEpsilon);
+        set_bin(out, k, std::min(1.0f, std::sqrt(share)) * bin(out, k));
+    }
+}
+
+void CarAudioVqeAecDivergeRistrict(float* spectrum, const float* power, const float* limit, int16_t n, float scale)
+{
+    for (int k = 0; k < n; ++k) {
+        const float share = limit[k] / std::max(power[k], kPowerFloor);
+        set_bin(spectrum, k, scale * std::min(1.0f, std::sqrt(share)) * bin(spectrum, k));
+    }
+}
+
+}  // extern "C"

@@ -1,0 +1,125 @@
+// What the files of the nonlinear stage share.
+#pragma once
+
+#include <algorithm>
+#include <cstdlib>
+#include <limits>
+
+#include "algo/aec_car/bins.h"
+#include "algo/aec_car/nonlinear/nonlinear_stage.h"
+
+namespace car_aec {
+
+// Both bins are included.
+struct Band {
+    int first;
+    int last;
+};
+constexpr Band kWideBand = {16, 230};  // 500 Hz to 7.2 kHz
+constexpr Band kLowBand = {6, 76};     // 200 Hz to 2.4 kHz
+
+// What the residual's peak hold keeps of itself in a frame. The value is also a state.
+constexpr float kDryKeep = 0.6f;
+constexpr float kLeavingDryKeep = 0.7f;
+constexpr float kUsualKeep = 0.8f;
+constexpr float kReverberantKeep = 0.9f;
+
+constexpr float kJumpDb = 15.0f;  // a level so far above its track replaces it
+
+// What a track keeps of itself in a frame.
+struct Pace {
+    float rising;
+    float falling;
+};
+constexpr Pace kFloorPace = {0.99f, 0.9f};
+constexpr Pace kPeakPace = {0.9f, 0.99f};
+
+inline float blend(float keep, float old, float value)
+{
+    return settled(keep * old + (1.0f - keep) * value);
+}
+
+inline void follow(float& track, float value, Pace pace)
+{
+    track = blend(value > track ? pace.rising : pace.falling, track, value);
+}
+
+// For a track that is 0 until its first value.
+inline void begin_at(float& track, float value)
+{
+    if (track == 0.0f) {
+        track = value;
+    }
+}
+
+inline void jump_up_to(float& track_db, float level_db)
+{
+    if (level_db - track_db > kJumpDb) {
+        track_db = level_db;
+    }
+}
+
+template <typename Count>
+void count_up(Count& count)
+{
+    if (count < std::numeric_limits<Count>::max()) {
+        ++count;
+    }
+}
+
+template <typename Count>
+void count_down(Count& count)
+{
+    if (count > 0) {
+        --count;
+    }
+}
+
+inline int usable_bins(int32_t bins)
+{
+    return std::clamp(bins, 0, kBins);
+}
+
+inline float band_sum(const float* values, Band band)
+{
+    float sum = 0.0f;
+    for (int k = band.first; k <= band.last; ++k) {
+        sum += values[k];
+    }
+    return sum;
+}
+
+inline float band_level_db(const SreCarAecState& state, const float* power, Band band)
+{
+    return CarAecPow2dB(power, band.first, std::min(band.last, kBins - 1), state.window_length);
+}
+
+inline bool is_first_frame(const SreCarAecState& state)
+{
+    return state.frame_count == 1 || state.nonlinear.joining;
+}
+
+inline bool far_end_is_present(const CarAecNonlinearState& stage)
+{
+    return stage.now.far_db > stage.settings.far_present_db;
+}
+
+// Present, and no more than `range_db` below its usual level.
+inline bool far_end_is_within(const CarAecNonlinearState& stage, float range_db)
+{
+    return far_end_is_present(stage) && stage.now.far_db > stage.tracks.far_db - range_db;
+}
+
+float power_to_db(float power);
+
+// The real cepstrum, n + 2 floats, of the first n / 2 bins of a log power spectrum.
+void cepstrum_of(const float* log_power, int n, float* cepstrum, SreCarAecCommon* common);
+void log_power_of(const float* spectrum, float* log_power);
+
+// Cuts off the negative half of a spectrum's waveform, which gives it harmonics. In place.
+void rectify(float* spectrum, int n, SreCarAecCommon* common);
+
+// Counts the frame as one of the event's kind and learns its margins.
+void note_event(MarginEvent& event, Margins margins);
+
+}  // namespace car_aec
