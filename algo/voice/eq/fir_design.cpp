@@ -87,7 +87,8 @@ int32_t Zelvo_DEQ_Init_Coe_FFT_common(int16_t* out, const int32_t* gains_q24, in
     window_taps(work, top_bin, design.window_q14, tap_shift);
     const int32_t exponent = AudioCommonFftPro(work, work, design.fft_len, fft_work);
 
-    // The powers are in Q32 times 4^exponent. They wait behind the spectrum, which `out` may lie over.
+    // The powers are in Q32 times 4^exponent. They wait behind the spectrum, and are copied as bytes:
+    // `out` may lie over it.
     const int shift = sat16(32 + 2 * int64_t{exponent} - q);
     for (int k = 0; k <= top_bin; ++k) {
         fft_work[k] = sat16(shr64(power64(work[2 * k], work[2 * k + 1]), shift));
