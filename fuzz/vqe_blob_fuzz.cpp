@@ -3,17 +3,20 @@
 //
 // Byte 0 chooses the direction and the blob to start from, every three bytes
 // after it change one byte of the blob. The first half of the changes comes with
-// Init, the rest with SetParam.
+// Init, the rest with SetParam. One byte left over switches more modules on, two
+// also make the call longer.
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>
 
+#include "algo/nr_float/neural/test_weights.h"
 #include "algo/vqe/call_fixture.h"
 #include "phone/sets.h"
 
 namespace {
 
-constexpr int kFrames = 6;  // twice that passes the start-up of the noise estimates
+constexpr int kFrames = 6;       // twice that passes the start-up of the noise estimates
+constexpr int kLongFrames = 17;  // and that of the Wiener reducer
 
 void fill(std::vector<int16_t>& frame, uint32_t& seed)
 {
@@ -23,7 +26,7 @@ void fill(std::vector<int16_t>& frame, uint32_t& seed)
     }
 }
 
-void run_frames(Direction& direction, const VqeSysConfig& config, bool up)
+void run_frames(Direction& direction, const VqeSysConfig& config, bool up, int frames)
 {
     const size_t frame = config.msPerFrame * config.rate / 1000;
     const int inputs = up ? config.channels[0] + config.channels[2] : config.channels[3];
@@ -35,7 +38,7 @@ void run_frames(Direction& direction, const VqeSysConfig& config, bool up)
     for (int output = 0; output < outputs; ++output) {
         direction.frame(kVqeOutputSlot + output, frame);
     }
-    for (int i = 0; i < kFrames; ++i) {
+    for (int i = 0; i < frames; ++i) {
         for (int slot = 0; slot < inputs; ++slot) {
             fill(direction.frames[slot], seed);
         }
@@ -64,10 +67,20 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         fields.multimicNr = example_phone::loudspeaker(rate).multimicNr;
         fields.multimicNr.micNum = fields.micsUsed;
     }
+    const size_t bytes_over = (size - 1) % 3;
+    const int frames = bytes_over == 2 ? kLongFrames : kFrames;
+    if (bytes_over != 0) {  // with dereverberation and the networks against noise and for music
+        blob.fields.uplinkEnable |= kUpDereverb | kUpNeuralNr | kUpMusicDetection;
+        blob.fields.downlinkEnable[0] |= kDownMusicDetection;
+        blob.fields.dereverb = {1, 10};
+        blob.fields.music = blob.fields.downlinkMusic = AUDIOVQE_MUSICDETECTION_PARAMS_TAB;
+    }
     static Direction directions[] = {Direction::downlink(), Direction::uplink()};
     Direction& direction = directions[up];
     // Parameter files of their full sizes, so that the stages that want one run too.
-    static std::vector<uint64_t> music(673'416 / 8), steering(73'728 / 8), noise(2'035'064 / 8), echo(843'016 / 8);
+    static std::vector<uint64_t> steering(73'728 / 8), echo(843'016 / 8);
+    static std::vector<float> music = nr_test::random_floats(kMusicWeightCount, 1, 0.2);
+    static std::vector<float> noise = nr_test::random_noise_reduction_weights();
     direction.bin = {music.data(), steering.data(), noise.data(), echo.data()};
 
     const size_t changes = (size - 1) / 3;
@@ -83,12 +96,12 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         (up ? direction.init_up(blob) : direction.init_down(blob)) != 0) {
         return 0;
     }
-    run_frames(direction, config, up);
+    run_frames(direction, config, up, frames);
     for (size_t i = changes / 2; i < changes; ++i) {
         change(i);
     }
     if ((up ? direction.set_up(blob) : direction.set_down(blob)) == 0) {
-        run_frames(direction, config, up);
+        run_frames(direction, config, up, frames);
     }
     return 0;
 }

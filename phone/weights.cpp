@@ -1,5 +1,8 @@
 #include "phone/weights.h"
 
+#include "algo/nr_float/music/music_detection.h"
+#include "algo/nr_float/neural/neural_nr.h"
+
 #include <algorithm>
 
 #include "algo/aec_float/neural/neural_residual_echo.h"
@@ -8,14 +11,14 @@ namespace example_phone {
 
 std::vector<float> neutral_noise_reduction_weights()
 {
-    std::vector<float> weights(2'035'064 / sizeof(float));
+    std::vector<float> weights(kAiNrWeightCount);
     weights[16'752 / sizeof(float)] = 10.0f;  // the bias of the mask's real part
     return weights;
 }
 
 std::vector<float> music_detection_weights(bool always_music)
 {
-    std::vector<float> weights(673'412 / sizeof(float));
+    std::vector<float> weights(kMusicWeightCount);
     weights.back() = always_music ? 5.0f : -5.0f;  // the bias of the last layer
     return weights;
 }

@@ -10,11 +10,10 @@
 #include <cstdint>
 #include <cstring>
 
+#include "algo/nr_float/double_lanes.h"
 #include "algo/nr_float/wiener/wiener_band.h"
 
 namespace pmwf {
-
-using DoubleX4 = double __attribute__((vector_size(32)));
 
 // The Hermitian matrices of four bins.
 struct MatrixX4 {
@@ -59,16 +58,6 @@ struct AbsenceConfig {
     float traceThreshold;
     int16_t fftLength;
 };
-
-inline DoubleX4 widen(FloatX4 v)
-{
-    return DoubleX4{v[0], v[1], v[2], v[3]};
-}
-
-inline FloatX4 narrow(const DoubleX4& v)
-{
-    return __builtin_convertvector(v, FloatX4);
-}
 
 inline MatrixX4 load_matrix(const float (*terms)[kBinRoom], int bin)
 {

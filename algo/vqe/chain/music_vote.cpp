@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "algo/nr_float/music_detection.h"
+#include "algo/nr_float/music/music_detection.h"
 
 namespace {
 

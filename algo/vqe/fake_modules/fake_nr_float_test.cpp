@@ -1,8 +1,8 @@
 #include <algorithm>
 
-#include "algo/nr_float/dereverb.h"
-#include "algo/nr_float/music_detection.h"
-#include "algo/nr_float/neural_nr.h"
+#include "algo/nr_float/dereverb/wpe.h"
+#include "algo/nr_float/music/music_detection.h"
+#include "algo/nr_float/neural/neural_nr.h"
 #include "algo/nr_float/wiener/wiener_nr.h"
 #include "algo/vqe/fake_modules/fake_modules.h"
 
@@ -53,7 +53,7 @@ int32_t AudioVqeVoiceAiNrV2Apply(AiNrV2State*, const float* re, const float* im,
     mask[0] = 0.25f;
     return answer("neural noise reducer", hear(bins));
 }
-int32_t AudioVqeVoiceAiNrV2GainApply(int32_t, VqeFreqData* data, const float*, const float*)
+int32_t AudioVqeVoiceAiNrV2GainApply(int32_t, VqeFreqData* data, float*, float*)
 {
     return answer("neural gains", hear(data->entries[kSetA][0]));
 }

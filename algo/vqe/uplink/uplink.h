@@ -17,7 +17,7 @@
 #include "algo/common/fft/fft.h"
 #include "algo/float_frame/shared_area.h"
 #include "algo/float_frame/three_band.h"
-#include "algo/nr_float/neural_nr.h"
+#include "algo/nr_float/neural/neural_nr.h"
 #include "algo/vqe/chain/music_vote.h"
 #include "algo/vqe/chain/param_blob.h"
 #include "algo/vqe/vqe.h"
