@@ -37,6 +37,13 @@ constexpr float kIncoherentNoise = 0.5f;
 constexpr float kClearContrast = 0.3f;  // between two squared coherences
 constexpr int kPauseFrames = 10;
 
+// In lanes: g++ 12 fuses a complex product of interleaved floats, whatever it is told.
+ComplexX4 smooth_product(ComplexX4 before, ComplexX4 x, ComplexX4 y)
+{
+    return {kSpectrumMemory * before.re + (1.0f - kSpectrumMemory) * (x.re * y.re + x.im * y.im),
+            kSpectrumMemory * before.im + (1.0f - kSpectrumMemory) * (x.im * y.re - x.re * y.im)};
+}
+
 void learn_usual_coherence(MmhfFloatBandState& band, const float* __restrict squared, const uint8_t* __restrict flags)
 {
     Coherence& coherence = band.coherence;
@@ -135,11 +142,16 @@ void AudioMmhfAutoCorrelationA(const float* x, const float* y, float* __restrict
 
 void AudioMmhfCalcCoh(const float* x, const float* y, float* __restrict smoothed, int32_t bins)
 {
-    for (int i = 0; i < 2 * bins; i += 2) {
-        const float re = x[i] * y[i] + x[i + 1] * y[i + 1];
-        const float im = x[i + 1] * y[i] - x[i] * y[i + 1];
-        smoothed[i] = kSpectrumMemory * smoothed[i] + (1.0f - kSpectrumMemory) * re;
-        smoothed[i + 1] = kSpectrumMemory * smoothed[i + 1] + (1.0f - kSpectrumMemory) * im;
+    int i = 0;
+    for (; i + 8 <= 2 * bins; i += 8) {
+        store_complex4(smoothed + i,
+                       smooth_product(load_complex4(smoothed + i), load_complex4(x + i), load_complex4(y + i)));
+    }
+    for (; i < 2 * bins; i += 2) {
+        const auto one = [i](const float* bin) { return ComplexX4{splat4(bin[i]), splat4(bin[i + 1])}; };
+        const ComplexX4 result = smooth_product(one(smoothed), one(x), one(y));
+        smoothed[i] = result.re[0];
+        smoothed[i + 1] = result.im[0];
     }
 }
 

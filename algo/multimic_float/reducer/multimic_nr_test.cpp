@@ -237,7 +237,7 @@ TEST(MultimicNr, GivesTheSameBitsOnEveryProcessor)
             std::ranges::for_each(bins, [&](float x) { crc.add(x); });
         }
     }
-    EXPECT_EQ(crc.value(), 0x190E476Fu);
+    EXPECT_EQ(crc.value(), 0xCD5CCE5Fu);
 }
 
 TEST(MultimicNr, ChecksTheWholeRecordBeforeItStoresAny)
