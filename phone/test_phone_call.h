@@ -24,6 +24,10 @@ public:
         files.write("/proc/device-tree/audio_hw_config/audio_capability/voip_ap_algo_enable", "true");
         files.write(kFolder + "voip_pkg_list.xml",
                     R"(<VOIP_PKG><WHITE_LIST NUM="1"><PKG NAME="com.example.call"/></WHITE_LIST></VOIP_PKG>)");
+        files.write("/proc/device-tree/audio_hw_config/audio_capability/voip_scene_support", "true");
+        files.write(kFolder + "voip_appscene_mapping.xml",
+                    R"(<VOIP_SCENES><VOIPSCENE ID="0" NAME="call" APPSCENE_ID="{voice_call}" PRIORITY="5"/>)"
+                    R"(<VOIPSCENE ID="1" NAME="raw" APPSCENE_ID="{measurement}" PRIORITY="2"/></VOIP_SCENES>)");
         write_weights("voip_nnnr.prm", neutral_noise_reduction_weights());
         write_weights("voip_md.prm", music_detection_weights());
         write_weights("voip_aires.prm", neutral_residual_echo_weights());
@@ -73,6 +77,7 @@ public:
     }
 
     bool ready() const { return up().state >= kStateReady && down().state >= kStateReady; }
+    const voip_stream_format_t& format() const { return format_; }
     const algo_handle_t& up() const { return *static_cast<const algo_handle_t*>(uplink); }
     const algo_handle_t& down() const { return *static_cast<const algo_handle_t*>(downlink); }
 
