@@ -8,6 +8,7 @@ namespace fixed_eq {
 
 constexpr int kMaxBins = 513;
 constexpr int32_t kUnity_q24 = 1 << 24;
+constexpr int kGainWords = 258;  // of a work area that begins with the gains, before the design's
 
 // The format of the responses that adapt: up to 12 dB.
 constexpr int kAdaptiveQ = 13;

@@ -80,8 +80,6 @@ constexpr int32_t kOpenAboveNoiseDb[] = {10 * kOneDb, 10 * kOneDb, 15 * kOneDb};
 constexpr int32_t kOpenBelowLoudKneeDb = 5 * kOneDb;
 constexpr int32_t kHighestOpenDb = -10 * kOneDb;
 
-constexpr int kGainWords = 258;  // of the work area, before the design's
-
 bool g_ddrcHasRun = false;
 
 int32_t for_band(std::span<const int32_t> values, int band)

@@ -5,6 +5,7 @@
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/idioms.h"
+#include "algo/fixed_frame/table_tools.h"
 #include "algo/voice/eq/compressor_state.h"
 
 using namespace fix;
@@ -12,16 +13,6 @@ using namespace fix;
 namespace {
 
 constexpr int kFadeBins = 8;
-
-// (1 - cos(pi (m + 1) / 9)) / 2
-constexpr std::array<int32_t, kFadeBins> fade_q31()
-{
-    std::array<int32_t, kFadeBins> fade{};
-    for (int m = 0; m < kFadeBins; ++m) {
-        fade[m] = static_cast<int32_t>(constmath::round((1 - constmath::cos_turn(4 * (m + 1), 72)) * (1 << 30)));
-    }
-    return fade;
-}
 
 void scale_bin(int32_t* spectrum, int bin, int32_t gain_q26)
 {
@@ -31,7 +22,9 @@ void scale_bin(int32_t* spectrum, int bin, int32_t gain_q26)
 
 }  // namespace
 
-constexpr std::array<int32_t, kFadeBins> V_DRC_GAIN_SMOOTHING_COEFFS = fade_q31();
+// (1 - cos(pi (m + 1) / 9)) / 2
+constexpr std::array<int32_t, kFadeBins> V_DRC_GAIN_SMOOTHING_COEFFS = fixed_frame::rounded_table<int32_t, kFadeBins>(
+    [](int m) { return (1 - constmath::cos_turn(4 * (m + 1), 72)) * (1 << 30); });
 
 void Zelvo_D_DRC_apply_gains(int32_t* spectrum, const int16_t* last_bins, const int32_t* gains_q26, int32_t bands,
                              int32_t fft_length)

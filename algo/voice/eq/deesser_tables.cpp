@@ -31,7 +31,7 @@ constexpr std::array<int32_t, kCount> truncated(int q, const double (&values)[kC
 // Along straight lines through values at whole Barks, of which the first belongs to `first_bark`.
 constexpr int16_t between_barks(const int16_t* values, int first_bark, int deci_bark)
 {
-    const int16_t* below = values + deci_bark / 10 - first_bark;
+    const int16_t* below = values + (deci_bark / 10 - first_bark);
     const int tenths = deci_bark % 10;
     return static_cast<int16_t>(tenths == 0 ? below[0] : below[0] + (below[1] - below[0]) * tenths / 10);
 }

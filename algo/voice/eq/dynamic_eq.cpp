@@ -48,7 +48,6 @@ constexpr int32_t kWhisper = 1;  // in the AGC's word; other values but 0 are a 
 constexpr int32_t kOneDb = 2048;
 constexpr int32_t kEighthDb = 256;
 constexpr int32_t kUnity_q12 = 4096;
-constexpr int kGainWords = 258;  // of the work area, before the design's
 
 struct Octaves {
     std::span<const int32_t> edges_hz;

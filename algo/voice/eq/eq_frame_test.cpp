@@ -372,6 +372,9 @@ TEST_F(DynamicEqTest, StartsAgainForAnotherVoiceAndDisbelievesWhatIsFarOff)
     stages.play(silence(kRate, 0.4));
     const fixed_eq::DynamicEq& state = stages.eq.get()->dynamic;
     EXPECT_EQ(state.referencePitchBins, 6);
+    Zelvo_DEQ_Dynanic_BandRange(stages.eq.get());
+    EXPECT_EQ(std::tuple(state.binCounts[0], state.edgesHz[0], state.firstBins[5], state.binCounts[5]),
+              std::tuple(12, 375, 183, 74));
     talk(0.1, 32, 8);
     EXPECT_LT(state.levelsDb[2], 1 * 2048);
 

@@ -9,6 +9,7 @@
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/idioms.h"
+#include "algo/fixed_frame/table_tools.h"
 #include "algo/voice/eq/bins.h"
 
 using namespace fix;
@@ -21,12 +22,8 @@ constexpr double kKaiserBeta = 8;
 template <int kTaps>
 constexpr std::array<int16_t, kTaps> rising_window_q14()
 {
-    std::array<int16_t, kTaps> window{};
-    for (int i = 0; i < kTaps; ++i) {
-        window[i] =
-            static_cast<int16_t>(constmath::round(16384 * constmath::kaiser(kKaiserBeta, i / (kTaps - 1.0) - 1)));
-    }
-    return window;
+    return fixed_frame::rounded_table<int16_t, kTaps>(
+        [](int i) { return 16384 * constmath::kaiser(kKaiserBeta, i / (kTaps - 1.0) - 1); });
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/idioms.h"
+#include "algo/fixed_frame/table_tools.h"
 #include "algo/voice/eq/eq_state.h"
 #include "algo/voice/eq/fir_design.h"
 
@@ -24,15 +25,8 @@ constexpr int32_t kUnity_q12 = 4096;
 constexpr std::array<int32_t, 16> thresholds_from(int first_step)
 {
     constexpr double kLoudest = 14988214;
-    constexpr double kStep = 0.70794578438413791;  // -3 dB
-    std::array<int32_t, 16> thresholds{};
-    double magnitude = kLoudest;
-    for (int step = 0; step < first_step + 16; ++step, magnitude *= kStep) {
-        if (step >= first_step) {
-            thresholds[step - first_step] = static_cast<int32_t>(constmath::round(magnitude));
-        }
-    }
-    return thresholds;
+    return fixed_frame::rounded_table<int32_t, 16>(
+        [first_step](int i) { return kLoudest * fixed_frame::amplitude_of_db(-kThresholdStepDb * (first_step + i)); });
 }
 
 }  // namespace

@@ -159,7 +159,7 @@ TEST(FixedAgc, RaisesItsGainOnlyForTheNearTalker)
         stages.play(followed_by(loud, silence(kRate, 0.1)));
         const double before = main_gain_db(stages);
         ASSERT_LT(before, 5);
-        stages.before_each_frame = [&] { tell(stages.common()); };
+        stages.before_each_frame = std::bind(tell, std::ref(stages.common()));
         stages.play(quiet);
         EXPECT_TRUE(rises ? main_gain_db(stages) > before + 1 : main_gain_db(stages) == before)
             << what << ": " << before << " to " << main_gain_db(stages);
@@ -215,6 +215,19 @@ TEST(FixedAgc, BoostsAQuietTalkerEvenAfterALongLoudOne)
     EXPECT_NE(stages.common().agcGainWord, fixed_agc::kNormalSpeech);
     EXPECT_NEAR(stages.gain_db(speech(kRate, 3, 3, -20)), 0, 0.4);
     EXPECT_EQ(stages.common().agcGainWord, fixed_agc::kNormalSpeech);
+}
+
+TEST(FixedAgc, KeepsTheTalkersLevelForFiveSecondsAfterAShortTestTone)
+{
+    for (const auto& [seconds, boosts] : {std::pair(0.2, true), {0.4, false}, {0.7, true}}) {
+        Stages stages(kUp);
+        AudioAgcTuning tuning = boosting();
+        tuning.toneShareQ7 = 90;
+        stages.use(tuning);
+        stages.agc_mode = kAudioAgcAlwaysSpeech;
+        stages.play(tone(kRate, seconds, 1000, -22));
+        EXPECT_NEAR(stages.gain_db(noise(kRate, 3.5, 1, -55)), boosts ? 12 : 0, 0.5) << seconds;
+    }
 }
 
 TEST(FixedAgc, TellsAWhisperFromASoftVoice)
