@@ -61,6 +61,12 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         blob.set<uint8_t>(1, (data[0] & 32) != 0 ? 0x24 : 0x04);  // with microphone management
         blob.set<uint8_t>(28, data[0] >> 6 & 1);                  // in the car
     }
+    if (blob.fields.carMode == 1) {
+        blob.fields.uplinkEnable |= kUpNeuralResidualEcho;
+    } else if ((data[0] & 12) == 12) {  // the modules with short frames
+        blob.fields.frameMs = 10;
+        blob.fields.uplinkFft = blob.fields.downlinkFft = 512;
+    }
     if ((data[0] & 128) != 0) {  // the multi-microphone reducer in the place of the Wiener filter
         ParamBlob& fields = blob.fields;
         fields.uplinkEnable = static_cast<uint16_t>((fields.uplinkEnable & ~kUpWienerNr) | kUpMultimicNr);

@@ -54,17 +54,6 @@ inline float power_of(Bin a)
     return std::fma(a.re, a.re, a.im * a.im);
 }
 
-// sum + a·b
-inline Bin plus_product(Bin sum, Bin a, Bin b)
-{
-    return {std::fma(-a.im, b.im, std::fma(a.re, b.re, sum.re)), std::fma(a.im, b.re, std::fma(a.re, b.im, sum.im))};
-}
-
-inline Bin conjugate(Bin a)
-{
-    return {a.re, -a.im};
-}
-
 // a·conj(b)
 inline Bin times_conjugate(Bin a, Bin b)
 {
@@ -82,16 +71,23 @@ inline float at_most(float value, float limit)
     return value < limit ? value : limit;
 }
 
+// In silence an average would sink for ever, into the subnormal numbers that some
+// processors take a hundred times longer for. It ends at 0, far below kTiny.
+inline float faded(float average)
+{
+    return std::abs(average) < 1e-30f ? 0.0f : average;
+}
+
 // One step of a recursive average; `memory` is the weight of the old value.
 inline float smoothed(float old, float input, float memory)
 {
-    return std::fma(memory, old - input, input);
+    return faded(std::fma(memory, old - input, input));
 }
 
 // The same for levels and weights, where a memory of 1 must keep the old value exactly.
 inline float blended(float old, float input, float memory)
 {
-    return memory * old + (1.0f - memory) * input;
+    return faded(memory * old + (1.0f - memory) * input);
 }
 
 // Counters of frames stop at their ends: a call may last for days.

@@ -105,11 +105,8 @@ int32_t check_buffers(const AudioVqeAecState& state, const VqeFreqData& mics, co
 int32_t open_frame(const AudioVqeAecState* state, const VqeFreqData* mics, const VqeFreqData* refs, VqeFreqData* out,
                    const float* scratch)
 {
-    if (state == nullptr) {
-        return kVqeAecApplyNoState;
-    }
-    if (misaligned(state, 8)) {
-        return kVqeAecApplyStateMisaligned;
+    if (const int32_t error = pointer_code(state, kVqeAecApplyNoState, kVqeAecApplyStateMisaligned); error != 0) {
+        return error;
     }
     if (mics == nullptr) {
         return kVqeAecNoMicrophoneRecord;
@@ -120,11 +117,8 @@ int32_t open_frame(const AudioVqeAecState* state, const VqeFreqData* mics, const
     if (out == nullptr) {
         return kVqeAecNoOutputRecord;
     }
-    if (scratch == nullptr) {
-        return kVqeAecNoScratch;
-    }
-    if (misaligned(scratch, 8)) {
-        return kVqeAecScratchMisaligned;
+    if (const int32_t error = pointer_code(scratch, kVqeAecNoScratch, kVqeAecScratchMisaligned); error != 0) {
+        return error;
     }
     out->bandMode = mics->bandMode;
     if (const int32_t error = check_buffers(*state, *mics, *refs, *out); error != 0) {
@@ -169,11 +163,8 @@ int32_t AudioVqeAecGetVersion(const AudioVqeAecVersion** version)
 int32_t AudioVqeAecInit(AudioVqeAecState* state, uint16_t ref_count, uint16_t mic_count, uint8_t out_count,
                         int16_t fft_length, int16_t frame_length)
 {
-    if (state == nullptr) {
-        return kVqeAecInitNoState;
-    }
-    if (misaligned(state, 8)) {
-        return kVqeAecInitStateMisaligned;
+    if (const int32_t error = pointer_code(state, kVqeAecInitNoState, kVqeAecInitStateMisaligned); error != 0) {
+        return error;
     }
     if (ref_count > kMaxReferences) {
         return kVqeAecTooManyReferences;
@@ -202,17 +193,11 @@ int32_t AudioVqeAecInit(AudioVqeAecState* state, uint16_t ref_count, uint16_t mi
 
 int32_t AudioVqeAecSetParams(AudioVqeAecState* state, const AudioVqeAecParams* params)
 {
-    if (state == nullptr) {
-        return kVqeAecSetNoState;
+    if (const int32_t error = pointer_code(state, kVqeAecSetNoState, kVqeAecSetStateMisaligned); error != 0) {
+        return error;
     }
-    if (misaligned(state, 8)) {
-        return kVqeAecSetStateMisaligned;
-    }
-    if (params == nullptr) {
-        return kVqeAecSetNoParams;
-    }
-    if (misaligned(params, 8)) {
-        return kVqeAecSetParamsMisaligned;
+    if (const int32_t error = pointer_code(params, kVqeAecSetNoParams, kVqeAecSetParamsMisaligned); error != 0) {
+        return error;
     }
     if (state->tag != kInitialisedTag) {
         return kVqeAecNotInitialised;
@@ -226,17 +211,11 @@ int32_t AudioVqeAecSetParams(AudioVqeAecState* state, const AudioVqeAecParams* p
 
 int32_t AudioVqeAecGetParams(const AudioVqeAecState* state, AudioVqeAecParams* params)
 {
-    if (state == nullptr) {
-        return kVqeAecGetNoState;
+    if (const int32_t error = pointer_code(state, kVqeAecGetNoState, kVqeAecGetStateMisaligned); error != 0) {
+        return error;
     }
-    if (misaligned(state, 8)) {
-        return kVqeAecGetStateMisaligned;
-    }
-    if (params == nullptr) {
-        return kVqeAecGetNoParams;
-    }
-    if (misaligned(params, 8)) {
-        return kVqeAecGetParamsMisaligned;
+    if (const int32_t error = pointer_code(params, kVqeAecGetNoParams, kVqeAecGetParamsMisaligned); error != 0) {
+        return error;
     }
     if (state->tag != kInitialisedTag) {
         return kVqeAecNotInitialised;

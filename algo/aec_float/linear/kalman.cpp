@@ -88,7 +88,7 @@ void update_partition(const Update& update, const float* __restrict error, const
         set_bin(row, k, {std::fma(share, step.re, w.re), std::fma(share, step.im, w.im)});
         const float moved = std::fma(share, std::fma(-explained, cov[k], noise[k]), cov[k]);
         cov[k] = at_most(at_least(moved, update.covFloor[k]), kLargestCovariance);
-        noise[k] = std::fma(kProcessNoiseRate * share, power_of(step) - noise[k], noise[k]);
+        noise[k] = faded(std::fma(kProcessNoiseRate * share, power_of(step) - noise[k], noise[k]));
         left[k] = std::fma(-explained, left[k], left[k]);
     }
 }

@@ -25,13 +25,6 @@ void find_steps(const AecNlmsRecord& nlms, const float* error, const float* erro
     }
 }
 
-void step_partition(const float* __restrict steps, const float* __restrict spectrum, float* __restrict row, int count)
-{
-    for (int k = 0; k < count; ++k) {
-        set_bin(row, k, plus_product(bin_at(row, k), bin_at(steps, k), conjugate(bin_at(spectrum, k))));
-    }
-}
-
 }  // namespace
 
 void AudioVqeAecFilter(const AecNlmsRecord* nlms, const float* input, float* echo, float* error, int16_t count)
@@ -47,6 +40,6 @@ void AudioVqeAecFilterUpdateNlms(AecNlmsRecord* nlms, const float* error, const 
     find_steps(*nlms, error, error_power, count, steps.data());
     const int row_stride = 2 * nlms->binCount + 2;
     for (int p = 0; p < nlms->partCount; ++p) {
-        step_partition(steps.data(), nlms->partSpec[p], nlms->coef + p * row_stride, count);
+        add_products(nlms->partSpec[p], true, steps.data(), nlms->coef + p * row_stride, count);
     }
 }

@@ -186,7 +186,7 @@ void AecResEstimate(AudioVqeAecState* state, const float* echo, float* residual,
     }
     const float weight = std::clamp(1.0f - memory, 0.0f, 1.0f);
     for (int k = 0; k < count; ++k) {
-        tail[k] = memory * tail[k] + weight * residual[k];
+        tail[k] = faded(memory * tail[k] + weight * residual[k]);
         residual[k] = at_least(tail[k], residual[k]);
     }
 }

@@ -87,7 +87,7 @@ void AudioMmhfTcsCepsSmLowFreq(MmhfFloatBandState* band, float* __restrict plain
         smoother.low[q] = smooth(smoother.low[q], now, smoother.memory[q]);
         const bool pitch = (q >= kEnvelopeQuefrencies) & (smoother.lowPeak[q] >= kPitchPeak);
         plain[q] = pitch ? smooth(smoother.low[q], now, kPitchMemory) : smoother.low[q];
-        emphasised[q] = pitch & (comb_bins > 0) ? kPitchEmphasis * now : plain[q];
+        emphasised[q] = (pitch & (comb_bins > 0)) ? kPitchEmphasis * now : plain[q];
     }
     if (comb_bins == 0) {
         forget_pitch(smoother, band->harmonics.pitchLag, plain, emphasised);
