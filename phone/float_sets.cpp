@@ -48,6 +48,17 @@ AudioVqeAecParams echo_canceller()
     };
 }
 
+// The echo of an earpiece is short and weak: half the filters do as well, and the
+// post filter can work harder before it harms the near talker.
+AudioVqeAecParams earpiece_echo_canceller()
+{
+    AudioVqeAecParams params = echo_canceller();
+    params.nlmsParts[1] = 0;
+    params.klmParts[1] = 16;
+    params.erlCoefC = 30;  // 5 to 14 dB less echo
+    return params;
+}
+
 // ---- Noise ----
 
 // Takes 9 to 14 dB of noise out and leaves the voice as well understood as it came.
@@ -214,7 +225,9 @@ void use_two_microphones(ParamBlob& set)
 // Short frames: with so little echo, the delay matters more than the canceller's reach.
 ParamBlob headset(int32_t rate)
 {
-    return call(rate, 10);
+    ParamBlob set = call(rate, 10);
+    set.aec = earpiece_echo_canceller();
+    return set;
 }
 
 ParamBlob loudspeaker(int32_t rate)
@@ -251,6 +264,7 @@ ParamBlob car_kit(int32_t rate)
 {
     ParamBlob set = call(rate, 16);
     use_two_microphones(set);
+    set.uplinkEnable |= kUpNeuralResidualEcho;  // it changes nothing until it has trained weights
     set.carMode = 1;
     set.refInputs = set.refsUsed = 2;
     return set;

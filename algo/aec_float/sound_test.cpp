@@ -60,7 +60,8 @@ TEST(FloatAecSound, ReachesALateEchoByItsBulkDelay)
 TEST(FloatAecSound, CancelsTwoLoudspeakersInAMicrophoneThatIsCountedLate)
 {
     const std::vector<Signal> far_ends = {speech(kRateHz, 4, 1, -26), speech(kRateHz, 4, 2, -26)};
-    const Signal mic = with_noise(mix(heard_in(kDesk, far_ends[0], kRateHz), heard_in(kDeskMoved, far_ends[1], kRateHz)));
+    const Signal mic =
+        with_noise(mix(heard_in(kDesk, far_ends[0], kRateHz), heard_in(kDeskMoved, far_ends[1], kRateHz)));
     AudioVqeAecParams params = AUDIO_VQE_AEC_CFG_TAB;
     params.multiRefMode = 1;
     TestCanceller aec({.mics = 2, .refs = 2});
@@ -160,7 +161,8 @@ TEST(FloatAecSound, EveryAcceptedRecordGivesNumbers)
     Random random(1);
     for (int round = 0; round < 12; ++round) {
         const auto channels = static_cast<uint8_t>(1 + round % 2);
-        TestCanceller aec({.frame = static_cast<int16_t>(round % 4 < 2 ? 256 : 160), .mics = channels, .refs = channels});
+        TestCanceller aec(
+            {.frame = static_cast<int16_t>(round % 4 < 2 ? 256 : 160), .mics = channels, .refs = channels});
         for (int change = 0; change < 3; ++change) {
             const AudioVqeAecParams params = any_accepted_record(random, channels);
             ASSERT_EQ(AudioVqeAecSetParams(&aec.state, &params), 0);

@@ -55,7 +55,8 @@ void AudioVqeAecLinearArrayFilter(const float* const* spectra, const float* rows
     std::fill_n(out + 2 * first, 2 * (last - first + 1), 0.0f);
     const int count = std::min(last - first, shape->lastCoefBin - shape->firstCoefBin) + 1;
     for (int p = 0; p < shape->partitions; ++p) {
-        add_products(rows + p * shape->rowStride + 2 * shape->firstCoefBin, shape->conjugate == 1, spectra[p] + 2 * first, out + 2 * first, count);
+        add_products(rows + p * shape->rowStride + 2 * shape->firstCoefBin, shape->conjugate == 1,
+                     spectra[p] + 2 * first, out + 2 * first, count);
     }
 }
 
