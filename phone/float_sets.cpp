@@ -267,6 +267,12 @@ ParamBlob car_kit(int32_t rate)
     set.uplinkEnable |= kUpNeuralResidualEcho;  // it changes nothing until it has trained weights
     set.carMode = 1;
     set.refInputs = set.refsUsed = 2;
+    set.carNlpSelector = 0;  // at 48 kHz the microphones themselves would bring the echo back
+    if (rate == 48000) {
+        // At this rate the Wiener reducer doesn't take anything as loud as the road for noise.
+        set.uplinkEnable = static_cast<uint16_t>((set.uplinkEnable & ~kUpWienerNr) | kUpMultimicNr);
+        set.multimicNr.gainMapDepthDb = 25;  // what is left of the echo goes down with the noise
+    }
     return set;
 }
 

@@ -15,7 +15,8 @@ TEST_P(CarCall, TakesTheEchoOutAndLetsTheDriverThrough)
     const Signal near = followed_by(silence(rate, 6.2), speech(rate, 1.3, 3, -26));
     for (const int16_t loudspeakers : {1, 2}) {
         std::vector<Signal> far;
-        std::vector<Signal> mics = {near, delayed(near, 2)};
+        std::vector<Signal> mics = {mix(near, noise(rate, 7.5, 4, -40, 0.98)),  // the road
+                                    mix(delayed(near, 2), noise(rate, 7.5, 5, -40, 0.98))};
         for (uint32_t speaker = 0; speaker < static_cast<uint32_t>(loudspeakers); ++speaker) {
             far.push_back(speech(rate, 6, 1 + speaker, -22));
             for (uint32_t mic = 0; mic < 2; ++mic) {
@@ -25,7 +26,7 @@ TEST_P(CarCall, TakesTheEchoOutAndLetsTheDriverThrough)
         example_phone::Call call;
         ASSERT_TRUE(call.dial(kDeviceBluetoothScoCar, static_cast<uint32_t>(rate), loudspeakers));
         const Signal sent = call.send(mics, far);
-        EXPECT_GT(level_db(mics[0], rate, 4, 6) - level_db(sent, rate, 4, 6), loudspeakers == 1 ? 22 : 18);
+        EXPECT_GT(level_db(mics[0], rate, 4, 6) - level_db(sent, rate, 4, 6), loudspeakers == 1 ? 26 : 22);
         EXPECT_NEAR(level_db(sent, rate, 6.3, 7.5), level_db(near, rate, 6.3, 7.5), 6) << loudspeakers;
     }
 }
