@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "algo/voice/param_blob.h"
 #include "algo/vqe/chain/param_blob.h"
 
 namespace example_phone {
@@ -23,8 +24,8 @@ ParamBlob loudspeaker_raw(int32_t rate);
 ParamBlob car_kit(int32_t rate);
 
 // The fixed-point chain (handset_sets.cpp).
-VqeVoiceParams handset(int32_t rate);
-VqeVoiceParams handset_with_faulty_microphone(int32_t rate);
+AudioVoiceParams handset(int32_t rate);
+AudioVoiceParams handset_with_faulty_microphone(int32_t rate);
 
 struct ParameterSet {
     int32_t id;

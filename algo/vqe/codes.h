@@ -23,6 +23,10 @@ enum VqeCode : int32_t {
     kVqeNullVersion = -105,
     kVqeUnknownMusicMode = -882,
 
+    // The way to the fixed-point chain
+    kVqeFixedPathTooManyMics = -36,
+    kVqeConvertersDamaged = -110,
+
     // The uplink's part of a blob's header
     kVqeBadMicInputs = -22,
     kVqeBadMicsUsed = -23,

@@ -32,14 +32,14 @@ uint32_t AudioVoiceApplyUp(AudioVoiceIo* io, int16_t* out, AudioMaintainTrace* t
     trace->mcBlockedBits = fake.mic_status;
     std::copy_n(io->mic0, 160, out);
     return static_cast<uint32_t>(answer("up", hear(io->mic0, 160, 16000), " ", hear(io->mics, 160, 16000), " against ",
-                                        hear(io->ref, 160, 16000), ", ", int{dynamic->byte6}));
+                                        hear(io->ref, 160, 16000), ", ", int{dynamic->reverbLevel}));
 }
 uint32_t AudioVoiceApplyDown(AudioVoiceIo* io, const int16_t* in, int16_t* out, AudioMaintainTrace*,
                              AudioVoiceDynParams* dynamic)
 {
     std::memset(io->scratch->memory, 0, io->scratch->size);
     std::copy_n(in, 160, out);
-    return static_cast<uint32_t>(answer("down", hear(in, 160, 16000), ", ", dynamic->word8));
+    return static_cast<uint32_t>(answer("down", hear(in, 160, 16000), ", ", int{dynamic->compensationOn}, " in scene ", int{dynamic->soundField}));
 }
 uint32_t AudioVoiceGetStatLog(const AudioVoiceState*, void*, uint32_t)
 {

@@ -4,7 +4,9 @@
 #include <cstring>
 
 #include "algo/common/float/float.h"
+#include "algo/voice/param_blob.h"
 #include "algo/voice/voice.h"
+#include "algo/vqe/codes.h"
 #include "algo/vqe/fixed_path/rate_converter.h"
 
 namespace {
@@ -12,11 +14,13 @@ namespace {
 constexpr uint32_t kObjectBytes = 122880;
 constexpr uint32_t kFrameScratchBytes = 61440;  // the module states start behind it
 constexpr uint32_t kStateBytes = 300000;
-constexpr uint32_t kParamBytes = 512;  // without the second speaker's part
+constexpr int kMicrophones = 2;  // the chain would look for a third behind the second's frame
 constexpr int kFrame16 = 160;
 constexpr int kFrame48 = 480;
 
-constexpr AudioVoiceSysConfig kHandset = {0, 1, {}, 16, 1, 0, 0, {}};
+constexpr AudioVoiceSysConfig kHandset = {kVoiceHandset, kRateIndex16k, {}, 16, kRateIndex16k, 0, 0, {}};
+constexpr uint8_t kReverbLevel = 10;
+constexpr uint8_t kSoundField = 1;  // the one that a reset starts with
 
 // The converter of each stream; [1] and [6] have none.
 enum Converter {
@@ -120,17 +124,21 @@ int32_t fixed_path_init(void* handle, const VqeVoiceParams* params, void* scratc
 
 int32_t fixed_path_set_params(const VqeVoiceParams* params, VqeAlgoContext& context)
 {
+    if (params != nullptr &&
+        unpack_common_param(read_voice_params(params, kVoiceMinParamBytes).common).micNum > kMicrophones) {
+        return kVqeFixedPathTooManyMics;
+    }
     if (const uint32_t error = AudioVoiceReset(&kHandset, voice(context)); error != 0) {
         return static_cast<int32_t>(error);
     }
     const AudioVoiceExtMem scratch = frame_scratch(context);
-    return static_cast<int32_t>(AudioVoiceSetParams(voice(context), params, scratch.blocks, kParamBytes));
+    return static_cast<int32_t>(AudioVoiceSetParams(voice(context), params, scratch.blocks, kVoiceMinParamBytes));
 }
 
 int32_t fixed_path_apply_up(VqeIoChannels& io, VqeFrameStats& stats, VqeAlgoContext& context)
 {
     if (!converters_intact(context)) {
-        return -110;
+        return kVqeConvertersDamaged;
     }
     int16_t* const reference = io.slots[0];
     int16_t* const mics[] = {io.slots[1], io.slots[2]};
@@ -148,7 +156,7 @@ int32_t fixed_path_apply_up(VqeIoChannels& io, VqeFrameStats& stats, VqeAlgoCont
                          reference, scratch.blocks};
     auto& trace = *static_cast<AudioMaintainTrace*>(context.traceRec);
     auto& dynamic = *static_cast<AudioVoiceDynParams*>(context.dynParamsRec);
-    dynamic.byte6 = 10;
+    dynamic.reverbLevel = kReverbLevel;
     const uint32_t result =
         AudioVoiceApplyUp(&call, out, &trace, &dynamic, static_cast<AudioVoiceUpExport*>(context.upExportRec));
     stats.micBlocked = trace.mcBlockedBits & 0xF;
@@ -161,10 +169,11 @@ int32_t fixed_path_apply_up(VqeIoChannels& io, VqeFrameStats& stats, VqeAlgoCont
 int32_t fixed_path_apply_down(VqeIoChannels& io, VqeFrameStats& stats, VqeAlgoContext& context)
 {
     if (!converters_intact(context)) {
-        return -110;
+        return kVqeConvertersDamaged;
     }
     auto& dynamic = *static_cast<AudioVoiceDynParams*>(context.dynParamsRec);
-    dynamic.word8 = 0x0101;  // the filters on, sound field 1
+    dynamic.compensationOn = 1;
+    dynamic.soundField = kSoundField;
     int16_t* const in = io.slots[0];
     int16_t* const out = io.slots[kVqeOutputSlot];
     const int length = frame_length(context);

@@ -1,0 +1,383 @@
+#include <gtest/gtest.h>
+
+#include "algo/voice/test_chain.h"
+
+namespace {
+
+using signals::Signal;
+
+// By how much a tone at -20 dB comes out louder, once the fade-in and the filters have settled.
+double gain_db(TestChain& chain, double hz)
+{
+    const Signal played = chain.receive(signals::tone(chain.rate(), 0.4, hz, -20));
+    return signals::level_db(played, played.size() * 3 / 4) + 20;
+}
+
+double second_gain_db(TestChain& chain, double hz)
+{
+    gain_db(chain, hz);
+    return signals::level_db(chain.second_speaker, chain.second_speaker.size() * 3 / 4) + 20;
+}
+
+AudioVoiceSysConfig stereo_config(uint16_t rate_index = kRateIndex16k)
+{
+    AudioVoiceSysConfig config = voice_config(kVoiceHandsFree, rate_index);
+    config.stereo = 1;
+    return config;
+}
+
+template <typename Change>
+AudioVoiceParams stereo_params(Change change)
+{
+    AudioVoiceParams params = ready_voice_params(0, kVoiceDnEq);
+    params.second.enables = kVoiceDnEq;
+    change_common(params, [&](AudioCommonParam& common) {
+        common.stereoEnable = 1;
+        change(common);
+    });
+    return params;
+}
+
+// Both kinds of compensation are applied by the equalisers.
+AudioVoiceParams compensating(AudioVoiceParams params)
+{
+    AudioEqFirTuning eq = unpack_eq_params(params.eqDn);
+    eq.compensationFir = eq.compensationBiquads = 1;
+    params.eqDn = params.second.eq = pack_eq_params(eq);
+    return params;
+}
+
+// The earpiece's tables lower everything and lift 1 kHz, the loudspeaker's do the opposite.
+AudioVoiceCompensation example_compensation()
+{
+    AudioVoiceCompensation tables{};
+    std::ranges::fill(tables.firReceiver.gainHalfDb, -8);
+    std::ranges::fill(tables.firSpeaker.gainHalfDb, 4);
+    tables.iirReceiver.count = 1;
+    tables.iirReceiver.bells[0] = {1000, 6, 4};
+    tables.iirSpeaker.count = 2;
+    tables.iirSpeaker.useFine = 1;
+    tables.iirSpeaker.bells[0] = {20000, 0, 0};
+    tables.iirSpeaker.fine[0] = {100, 10};
+    tables.iirSpeaker.bells[1] = {1000, 0, 0};
+    tables.iirSpeaker.fine[1] = {-75, 40};
+    return tables;
+}
+
+TEST(VoiceDownlink, PassesThroughWhileOnlyTheEqualisersGuestsAreOn)
+{
+    const Signal input = signals::noise(16000, 0.05, 1, -20);
+    TestChain chain(ready_voice_params(kVoiceUpEq, kVoiceDnDeesser | kVoiceDnDdrc));
+    EXPECT_EQ(signals::to_int16(chain.receive(input)), signals::to_int16(input));
+}
+
+TEST(VoiceDownlink, GivesTheInputBackThroughTheNeutralPath)
+{
+    for (const uint16_t rate_index : {kRateIndex16k, kRateIndex32k}) {
+        for (const uint32_t scratch : {kVoiceMinScratchBytes, kVoiceLargeScratchBytes}) {
+            TestChain chain(ready_voice_params(0, kVoiceDnEq), voice_config(kVoiceHandset, rate_index), scratch);
+            const Signal input = signals::speech(chain.rate(), 1, 1, -20);
+            const Signal late = signals::delayed(input, signals::samples_in(0.012, chain.rate()));
+            Signal error = chain.receive(input);
+            std::ranges::transform(error, late, error.begin(), std::minus());
+            EXPECT_LT(signals::level_db(error, chain.rate(), 0.24, 1), -20 - 45) << "the windows ripple at -47 dB";
+        }
+    }
+}
+
+TEST(VoiceDownlink, Plays8kHzAt16kHzOnBothPaths)
+{
+    for (const uint16_t modules : {0, int{kVoiceDnEq}, int{kVoiceDnLimiter}}) {
+        TestChain chain(ready_voice_params(0, modules), voice_config(kVoiceHeadset, kRateIndex8k));
+        const Signal played = chain.receive(signals::tone(8000, 0.5, 400, -20));
+        ASSERT_EQ(played.size(), 8000u);
+        EXPECT_NEAR(signals::level_db(played, 6000), -20, 0.2);
+        EXPECT_NEAR(played[7000], -played[7020], 60) << "half a period";
+    }
+}
+
+TEST(VoiceDownlink, VolumeComesFromTheSetUntilTheCallerTakesOver)
+{
+    for (const uint16_t modules : {0, int{kVoiceDnEq}}) {
+        AudioVoiceParams params = ready_voice_params(0, modules);
+        change_common(params, [](AudioCommonParam& common) {
+            common.dnOutGainIdx = -3;
+            common.hpfDnSel = 2;
+        });
+        TestChain chain(params);
+        EXPECT_NEAR(gain_db(chain, 1000), -3, 0.1);
+        EXPECT_NEAR(chain.common().dnPeakLvl / 1024.0, -10, 0.2) << "10 log10 of the peak re full scale";
+        for (const auto& [delta, volume] : {std::pair{5, 0}, {-50, -40}, {-9, -12}}) {
+            AudioVoiceDnGainControl(&chain.io, static_cast<int8_t>(delta));
+            EXPECT_NEAR(gain_db(chain, 1000), volume, 0.25);
+        }
+    }
+}
+
+TEST(VoiceDownlink, ATurnOfTheVolumeIsSpreadOverAFrame)
+{
+    TestChain chain(ready_voice_params(0, kVoiceDnEq));
+    const Signal steady(4800, 10000);
+    chain.receive(steady);
+    AudioVoiceDnGainControl(&chain.io, -20);
+    ASSERT_EQ(chain.frame_down(steady), kVoiceOk);
+    EXPECT_NEAR(chain.out[0], 10000, 200);
+    EXPECT_NEAR(chain.out[80], 5500, 200);
+    EXPECT_NEAR(chain.out[159], 1000, 100);
+}
+
+TEST(VoiceDownlink, LearnsTheLinesNoiseInItsPausesAndSaysWhenSomebodySpeaks)
+{
+    AudioVoiceParams params = ready_voice_params(0, kVoiceDnAgc);
+    TestChain chain(params);
+    const Signal noise = signals::noise(16000, 8, 1, -50);
+    chain.receive(Signal(noise.begin(), noise.begin() + 8000));
+    EXPECT_EQ(chain.common().cn.noisePow, -90 * 2048);
+    uint8_t speaking = 1;
+    ASSERT_EQ(AudioVoiceGetDownMsg(chain.state, &speaking), kVoiceOk);
+    EXPECT_EQ(speaking, 0);
+
+    chain.common().dnVad = 1;  // as the noise reducer says in a pause
+    chain.receive(noise);
+    EXPECT_NEAR(chain.common().cn.noisePow / 2048.0, -50, 1);
+
+    const Signal talker = signals::speech(16000, 2, 1, -20);
+    int frames_with_speech = 0;
+    for (size_t at = 0; at < talker.size(); at += 160) {
+        ASSERT_EQ(chain.frame_down(talker, at), kVoiceOk);
+        AudioVoiceGetDownMsg(chain.state, &speaking);
+        frames_with_speech += speaking;
+    }
+    EXPECT_GT(frames_with_speech, 60);
+}
+
+// ---- Two loudspeakers ----
+
+TEST(VoiceSpeakers, ShareTheBandsBetweenThem)
+{
+    for (const uint16_t rate_index : {kRateIndex8k, kRateIndex16k, kRateIndex32k}) {
+        TestChain chain(stereo_params([](AudioCommonParam& common) {
+                            common.xoverTypeMain = kCrossoverLowPass;
+                            common.xoverTypeSecond = kCrossoverHighPass;
+                            common.xoverFreq = 700;
+                            common.secondGainIdx = -4;
+                        }),
+                        stereo_config(rate_index));
+        EXPECT_NEAR(gain_db(chain, 150), 0, 0.5);
+        EXPECT_LT(second_gain_db(chain, 150), -45);
+        EXPECT_NEAR(gain_db(chain, 700), -6, 0.5);
+        EXPECT_NEAR(second_gain_db(chain, 700), -6 - 4, 0.5);
+        EXPECT_LT(gain_db(chain, 2100), -35);
+    }
+}
+
+TEST(VoiceSpeakers, EitherCanBeDelayedOrMuted)
+{
+    const Signal input = signals::noise(16000, 0.4, 1, -20);
+    const auto settled = [](const Signal& signal) { return Signal(signal.begin() + 4000, signal.end()); };
+    for (const int8_t delay : {-32, 0, 5}) {
+        TestChain chain(stereo_params([&](AudioCommonParam& common) { common.channelDelay = delay; }), stereo_config());
+        const Signal main = chain.receive(input);
+        EXPECT_EQ(settled(signals::delayed(main, std::max<int>(delay, 0))),
+                  settled(signals::delayed(chain.second_speaker, std::max(-delay, 0))));
+    }
+    for (const uint16_t modules : {0, int{kVoiceDnEq}}) {
+        for (const uint8_t mute : {kVoiceMuteMain, kVoiceMuteSecond}) {
+            AudioVoiceParams params = stereo_params([](AudioCommonParam&) {});
+            params.enables.down = modules;
+            params.second.mutes = mute;
+            TestChain chain(params, stereo_config());
+            EXPECT_NEAR(gain_db(chain, 1000), mute == kVoiceMuteMain ? -180 : 0, 0.1);
+            EXPECT_NEAR(second_gain_db(chain, 1000), mute == kVoiceMuteSecond ? -180 : 0, 0.1);
+        }
+    }
+}
+
+TEST(VoiceSpeakers, AreTurnedDownForMusicAndComeBackAlongARamp)
+{
+    TestChain chain(stereo_params([](AudioCommonParam& common) {
+                        common.stereoAttenEnable = 1;
+                        common.mainAtten = 3;
+                        common.secondAtten = 5;
+                    }),
+                    stereo_config());
+    chain.dynamic.music = 1;
+    EXPECT_NEAR(gain_db(chain, 1000), -6, 0.1);
+    EXPECT_NEAR(second_gain_db(chain, 1000), -10, 0.1);
+    const Signal steady(800, 10000);
+    chain.receive(steady);
+    chain.dynamic.music = 0;
+    ASSERT_EQ(chain.frame_down(steady), kVoiceOk);
+    EXPECT_NEAR(chain.out[0], 5060, 150);
+    EXPECT_NEAR(chain.out[39], 7500, 150);
+    EXPECT_NEAR(chain.out[80], 10000, 150);
+}
+
+// ---- Compensation ----
+
+TEST(VoiceCompensation, EachSpeakerGetsItsOwnTables)
+{
+    const AudioVoiceCompensation tables = example_compensation();
+    for (const uint16_t rate_index : {kRateIndex16k, kRateIndex32k}) {
+        TestChain earpiece(compensating(ready_voice_params(0, kVoiceDnEq)), voice_config(kVoiceHandset, rate_index));
+        ASSERT_EQ(set_voice_compensation(*earpiece.state, tables, &earpiece.scratch), kVoiceOk);
+        EXPECT_NEAR(gain_db(earpiece, 1000), -4 + 6, 0.2);
+        EXPECT_NEAR(gain_db(earpiece, 5000), -4, 0.2);
+        earpiece.dynamic.compensationOn = 0;
+        EXPECT_NEAR(gain_db(earpiece, 1000), 0, 0.2);
+    }
+    TestChain stereo(compensating(stereo_params([](AudioCommonParam&) {})), stereo_config());
+    ASSERT_EQ(set_voice_compensation(*stereo.state, tables, &stereo.scratch), kVoiceOk);
+    EXPECT_NEAR(gain_db(stereo, 1000), 2 - 7.5, 0.2);
+    EXPECT_NEAR(gain_db(stereo, 5000), 2, 0.2);
+    EXPECT_NEAR(second_gain_db(stereo, 1000), -4 + 6, 0.2);
+}
+
+TEST(VoiceCompensation, RefusesTablesOutOfRange)
+{
+    using Tables = AudioVoiceCompensation;
+    const struct {
+        void (*change)(Tables&);
+        uint32_t code;
+    } cases[] = {
+        {[](Tables& t) { t.firSpeaker.gainHalfDb[511] = 61; }, kVoiceBadCompensation},
+        {[](Tables& t) { t.firReceiver.gainHalfDb[0] = -101; }, kVoiceBadCompensation},
+        {[](Tables& t) { t.firReceiver.gainHalfDb[0] = -100, t.firReceiver.gainHalfDb[9] = 60; }, kVoiceOk},
+        {[](Tables& t) { t.iirReceiver.count = 13; }, kVoiceBadCompensation},
+        {[](Tables& t) { t.iirSpeaker.count = -1; }, kVoiceBadCompensation},
+        {[](Tables& t) { t.iirReceiver.count = 2; }, kVoiceBadCompensation},
+        {[](Tables& t) { t.iirSpeaker.bells[1].gainDb = -41; }, kVoiceBadCompensation},
+    };
+    TestChain chain(compensating(ready_voice_params(0, kVoiceDnEq)));
+    for (const auto& c : cases) {
+        Tables tables = example_compensation();
+        c.change(tables);
+        EXPECT_EQ(set_voice_compensation(*chain.state, tables, &chain.scratch), c.code);
+        EXPECT_EQ(chain.frame_down({}), kVoiceOk);
+    }
+    EXPECT_EQ(AudioVoiceSetCompensateEqParams(&chain.io, nullptr, nullptr, nullptr, nullptr), kVoiceNullTable);
+    EXPECT_EQ(set_voice_compensation(*chain.state, {}, nullptr), kVoiceNullScratch);
+}
+
+TEST(VoiceCompensation, WaitsWithAParkedReset)
+{
+    const AudioVoiceParams params = compensating(ready_voice_params(0, kVoiceDnEq));
+    TestChain chain(params);
+    gain_db(chain, 5000);
+    ASSERT_EQ(chain.reset_and_set(params), kVoiceOk);
+    ASSERT_EQ(set_voice_compensation(*chain.state, example_compensation(), &chain.scratch), kVoiceOk);
+    EXPECT_EQ(chain.common().recvBqCount, 0);
+    gain_db(chain, 5000);
+    EXPECT_NEAR(gain_db(chain, 5000), -4, 0.2);
+}
+
+// ---- Soft updates ----
+
+uint32_t soft_set(TestChain& chain, AudioVoiceParams& params, int32_t skip = 0)
+{
+    return AudioVoiceSoftSetParams(&chain.io, &params, &chain.scratch, sizeof(params), skip);
+}
+
+TEST(VoiceSoftUpdate, ChangesBothSpeakersWithoutAFade)
+{
+    AudioVoiceParams params = stereo_params([](AudioCommonParam&) {});
+    params.enables.down |= kVoiceDnLimiter;
+    params.limiterDn.filterSel = 1;
+    TestChain chain(params, stereo_config());
+    gain_db(chain, 1000);
+
+    std::ranges::fill(params.eqDn.gainsDb, -6);
+    std::ranges::fill(params.second.eq.gainsDb, 3);
+    params.limiterDn.filterSel = 6;
+    params.enables = {kVoiceUpAgc, kVoiceDnAnr | kVoiceDnDrc | kVoiceDnEq | kVoiceDnLimiter | kVoiceDnDeesser};
+    params.dmdWord = 7;
+    ASSERT_EQ(soft_set(chain, params, 1), kVoiceOk);
+    EXPECT_EQ(chain.state->dmdWord, 7);
+    EXPECT_NEAR(gain_db(chain, 1000), 0, 0.2);
+
+    ASSERT_EQ(soft_set(chain, params), kVoiceOk);
+    const Signal played = chain.receive(signals::tone(16000, 0.1, 1000, -20));
+    EXPECT_NEAR(signals::level_db(played, 480), -26, 0.3);
+    EXPECT_NEAR(signals::level_db(chain.second_speaker, 480), -17, 0.3);
+    EXPECT_EQ(params.limiterDn.filterSel, 1);
+    const AudioVoiceModuleEnChar& en = chain.state->en;
+    EXPECT_TRUE(en.drcDn && en.speaker.deesser && !en.anrDn && !en.agcUp);
+}
+
+TEST(VoiceSoftUpdate, KeepsTheAgcsGainAndLeavesARefusedModuleOff)
+{
+    AudioVoiceParams params = ready_voice_params(0, kVoiceDnEq);
+    TestChain chain(params);
+    params.enables.down |= kVoiceDnAgc;
+    for (const uint8_t max_gain_db : {6, 12}) {
+        params.agcDn.maxGainQuarterDb = 4 * max_gain_db;
+        ASSERT_EQ(soft_set(chain, params), kVoiceOk);
+        EXPECT_EQ(agc_main_gain_db_q10(chain.state->dn.agc), 6 * 1024);
+    }
+    params.enables.down = kVoiceDnEq | kVoiceDnDrc;
+    params.drcDn = {};
+    EXPECT_EQ(soft_set(chain, params), voice_code(kVoiceDrcDnBase, kAudioDrcKneesOutOfOrder));
+    EXPECT_NEAR(gain_db(chain, 1000), 0, 0.1);
+}
+
+TEST(VoiceSoftUpdate, WantsTheRunningConfiguration)
+{
+    using Config = AudioVoiceSysConfig;
+    const struct {
+        void (*change)(Config&);
+        uint32_t code;
+    } cases[] = {
+        {[](Config&) {}, kVoiceOk},
+        {[](Config& c) { c.deviceMode = 4; }, kVoiceBadDeviceMode},
+        {[](Config& c) { c.inRateIndex = kRateIndex32k; }, kVoiceBadRate},
+        {[](Config& c) { c.bitWidth = 24; }, kVoiceBadBitWidth},
+        {[](Config& c) { c.reserved[0] = 1; }, kVoiceOtherReservedWord},
+        {[](Config& c) { c.reserved[1] = 1; }, kVoiceOtherReservedWord + 1},
+    };
+    AudioVoiceParams params = ready_voice_params();
+    TestChain chain(voice_config(8));
+    EXPECT_EQ(soft_set(chain, params), kVoiceNotRunning);
+    ASSERT_EQ(chain.set(params), kVoiceOk);
+    for (const auto& c : cases) {
+        chain.config = voice_config(8);
+        c.change(chain.config);
+        EXPECT_EQ(soft_set(chain, params), c.code);
+    }
+}
+
+TEST(VoiceSoundField, EachSceneHasItsVolumeAndCompensation)
+{
+    for (const uint8_t mode : {0, 1}) {
+        AudioVoiceParams params = compensating(ready_voice_params(0, kVoiceDnEq | kVoiceDnDrc));
+        change_common(params, [&](AudioCommonParam& common) {
+            common.soundFieldEnable = 1;
+            common.soundFieldMode = mode;
+        });
+        TestChain chain(params);
+        chain.dynamic.soundField = 0;
+        ASSERT_EQ(chain.frame_down({}), kVoiceOk);
+        EXPECT_TRUE(chain.state->en.drcDn) << "nothing is stored yet";
+
+        AudioVoiceParams volumes[3] = {params, params, params};
+        for (int i = 0; i < 3; ++i) {
+            std::ranges::fill(volumes[i].eqDn.gainsDb, -1 - i);
+        }
+        const AudioVoiceCompensation flat{}, shaped = example_compensation();
+        const void* blocks[] = {&volumes[0],         &volumes[1],        &volumes[2],         nullptr,
+                                &flat.firReceiver,   &flat.firSpeaker,   &flat.iirReceiver,   &flat.iirSpeaker,
+                                &shaped.firReceiver, &shaped.firSpeaker, &shaped.iirReceiver, &shaped.iirSpeaker};
+        ASSERT_EQ(AudioVoiceBakupParams(chain.state, blocks, 512), kVoiceOk);
+        for (const auto& [scene, gain] : {std::pair{0, -2 - 4}, {1, -1}, {3, -1}, {2, -2 - mode - 4}}) {
+            chain.dynamic.soundField = static_cast<uint8_t>(scene);
+            EXPECT_NEAR(gain_db(chain, 5000), gain, 0.3) << scene;
+        }
+
+        EXPECT_EQ(AudioVoiceBakupParams(chain.state, blocks, 511), kVoiceBadBackupLength);
+        blocks[11] = nullptr;
+        EXPECT_EQ(AudioVoiceBakupParams(chain.state, blocks, 512), kVoiceNullBackupCompensation + 7);
+        blocks[2] = nullptr;
+        EXPECT_EQ(AudioVoiceBakupParams(chain.state, blocks, 512), kVoiceNullBackupVolume + 2);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,205 @@
+#include "algo/voice/level/dpga.h"
+
+#include <algorithm>
+
+#include "algo/common/fixed/fixed.h"
+#include "algo/common/fixed/fixmath.h"
+#include "algo/fixed_frame/idioms.h"
+#include "algo/fixed_frame/tables.h"
+
+namespace {
+
+constexpr uint8_t kLargestGainDb = 29;
+constexpr int16_t kAttackQ8 = 77;    // 0.3
+constexpr int16_t kReleaseQ8 = 179;  // 0.7
+constexpr int32_t kLargestCoefQ15 = 32767;
+constexpr int32_t kFullScale = 32768;
+
+uint16_t limit_amplitude(int8_t limit_db)
+{
+    const int32_t amplitude =
+        limit_db >= 1 ? AudioCommonLexp10i(AudioCommonLdivideQ(limit_db, 20, 14))
+                      : AudioCommonLdivideQ(kFullScale, AudioCommonLexp10i(AudioCommonLdivideQ(-limit_db, 20, 13)), 15);
+    return static_cast<uint16_t>(std::min<int32_t>(amplitude, UINT16_MAX));
+}
+
+int32_t coefficient_q15(int32_t given)
+{
+    return std::clamp(given, 0, kLargestCoefQ15);
+}
+
+int32_t amplified(int32_t amplitude, int32_t gain_q10)
+{
+    return fix::sat32((int64_t{amplitude} * gain_q10) >> 10);
+}
+
+// The weight of the wanted gain: large when the gain must fall, and growing while it may rise.
+int32_t next_coefficient_q15(const AudioDpgaState2& state, AudioDpgaChannel2& channel, bool falling)
+{
+    if (falling) {
+        channel.riseFrames = 0;
+        return coefficient_q15(state.params.fallCoef);
+    }
+    const int32_t frames = channel.riseFrames + 1;
+    if (frames < 2 * state.params.rampFrames) {
+        channel.riseFrames = frames;
+    }
+    return coefficient_q15(state.riseBase + state.riseStep * frames);
+}
+
+// In equal whole steps; what they don't cover is a jump at their end.
+void apply_ramp(int16_t* samples, int32_t n, int32_t from_q10, int32_t to_q10)
+{
+    const int32_t step = AudioCommonLdivideQ(to_q10 - from_q10, n, 0);
+    const int32_t ramp = step != 0 ? std::clamp(AudioCommonLdivideQ(to_q10 - from_q10, step, 0), 0, n) : 0;
+    for (int32_t i = 0; i < n; ++i) {
+        const int32_t gain_q10 = i < ramp ? from_q10 + step * (i + 1) : to_q10;
+        samples[i] = fix::sat16((samples[i] * gain_q10 + 512) >> 10);
+    }
+}
+
+void apply_independent(AudioDpgaState2& state, int16_t* const* samples, int count)
+{
+    for (int k = 0; k < count; ++k) {
+        AudioDpgaChannel2& channel = state.channels[k];
+        AudioDpgaCalcGain2(&state, samples[k], k);
+        apply_ramp(samples[k], state.frameLen, channel.gainQ10, channel.newGainQ10);
+        channel.gainQ10 = channel.newGainQ10;
+    }
+}
+
+void apply_linked(AudioDpgaState2& state, int16_t* const* samples, int count)
+{
+    int loudest = 0;
+    int32_t largest_envelope = 0;
+    for (int k = 0; k < count; ++k) {
+        if (state.channels[k].enabled != 0) {
+            AudioDpgaCalcGain2(&state, samples[k], k);
+            if (state.channels[k].envelope > largest_envelope) {
+                largest_envelope = state.channels[k].envelope;
+                loudest = k;
+            }
+        }
+    }
+    const AudioDpgaChannel2 leader = state.channels[loudest];
+    for (int k = 0; k < count; ++k) {
+        apply_ramp(samples[k], state.frameLen, leader.gainQ10, leader.newGainQ10);
+    }
+    for (AudioDpgaChannel2& channel : state.channels) {
+        channel.gainQ10 = leader.newGainQ10;
+    }
+}
+
+}  // namespace
+
+extern "C" {
+
+int32_t AudioDpgaInit2(AudioDpgaState2* state, uint16_t rate_index)
+{
+    if (state == nullptr) {
+        return kDpga2NullState;
+    }
+    *state = {};
+    if (rate_index > kRateIndex32k) {
+        return kDpga2BadRate;
+    }
+    state->frameLen = fixed_frame::geometry(rate_index).frame_len;
+    return 0;
+}
+
+int32_t AudioDpgaSetParams2(AudioDpgaState2* state, const AudioDpgaParams2* params)
+{
+    if (state == nullptr) {
+        return kDpga2NullState;
+    }
+    if (params == nullptr) {
+        return kDpga2NullParams;
+    }
+    if (params->gainDb > kLargestGainDb) {
+        return kDpga2GainTooHigh;
+    }
+    if (params->rampFrames == 0) {
+        return kDpga2NoRamp;
+    }
+    state->params = *params;  // with a bad mask too: Apply then refuses as well
+    if (params->chanMask > kDpga2Independent) {
+        return kDpga2BadChannelMask;
+    }
+    state->limitAmp = limit_amplitude(params->limitDb);
+    state->riseBase = coefficient_q15(params->riseCoefStart);
+    state->riseStep =
+        AudioCommonLdivideQ(coefficient_q15(params->riseCoefEnd) - state->riseBase, 2 * params->rampFrames, 0);
+    state->gainQ10 = fix::shr_round32(AudioCommonLexp10i(AudioCommonLdivideQ(params->gainDb, 20, 15)), 5);
+    state->attackAlpha = kAttackQ8;
+    state->releaseAlpha = kReleaseQ8;
+    for (int k = 0; k < kDpga2Channels; ++k) {
+        AudioDpgaChannel2& channel = state->channels[k] = {};
+        channel.gainQ10 = channel.newGainQ10 = state->gainQ10;
+        channel.enabled = params->chanMask == kDpga2Independent ? 1 : (params->chanMask >> k) & 1;
+    }
+    return 0;
+}
+
+int32_t AudioDpgaGetParams2(const AudioDpgaState2* state, AudioDpgaParams2* params)
+{
+    if (state == nullptr) {
+        return kDpga2NullState;
+    }
+    if (params == nullptr) {
+        return kDpga2NullParams;
+    }
+    *params = state->params;
+    return 0;
+}
+
+void AudioDpgaCalcGain2(AudioDpgaState2* state, const int16_t* samples, int32_t channel_index)
+{
+    AudioDpgaChannel2& channel = state->channels[channel_index];
+    int32_t peak = 0;
+    int32_t envelope = channel.envelope;
+    int32_t envelope_peak = 0;
+    for (int32_t i = 0; i < state->frameLen; ++i) {
+        const int32_t size = fix::abs16(samples[i]);
+        const int32_t keep_q31 = (envelope < size ? state->attackAlpha : state->releaseAlpha) << 23;
+        envelope = fix::blend_q31(envelope, size, keep_q31);
+        peak = std::max(peak, size);
+        envelope_peak = std::max(envelope_peak, envelope);
+    }
+    channel.envelope = envelope;
+    channel.gainedEnvelope = amplified(envelope_peak, state->gainQ10);
+    channel.gainedPeak = amplified(peak, state->gainQ10);
+
+    const int32_t limit = state->limitAmp;
+    const int32_t wanted_q10 = channel.gainedEnvelope > limit
+                                   ? amplified(AudioCommonLdivideQ(limit, channel.gainedEnvelope, 10), state->gainQ10)
+                                   : state->gainQ10;
+    const int32_t weight_q15 = next_coefficient_q15(*state, channel, wanted_q10 < channel.gainQ10);
+    const int32_t smoothed_q10 = fix::blend_q31(wanted_q10, channel.gainQ10, weight_q15 << 16);
+    channel.newGainQ10 = amplified(peak, smoothed_q10) > limit ? AudioCommonLdivideQ(limit, peak, 10) : smoothed_q10;
+}
+
+int32_t AudioDpgaApply2(AudioDpgaState2* state, int16_t* channel0, int16_t* channel1, int16_t* channel2,
+                        int16_t* channel3, int32_t count)
+{
+    if (state == nullptr) {
+        return kDpga2NullState;
+    }
+    int16_t* const samples[kDpga2Channels] = {channel0, channel1, channel2, channel3};
+    if (std::count(samples, samples + std::clamp(count, 1, kDpga2Channels), nullptr) > 0) {
+        return kDpga2NullChannel;
+    }
+    if (count < 1 || count > kDpga2Channels) {
+        return kDpga2BadChannelCount;
+    }
+    if (state->params.chanMask > kDpga2Independent) {
+        return kDpga2BadChannelMask;
+    }
+    if (state->params.chanMask == kDpga2Independent) {
+        apply_independent(*state, samples, count);
+    } else {
+        apply_linked(*state, samples, count);
+    }
+    return 0;
+}
+
+}  // extern "C"
