@@ -28,7 +28,7 @@ extern TALKWELL_API const std::array<int32_t, 32> G_AUDIO_COMMON_MICALIBLINEARGA
 // Band b begins at the bin in entry b + 1.
 extern TALKWELL_API const std::array<int16_t, 11> G_AUDIO_COMMON_MICCALIBSBIN_TAB;
 
-// All answer an AudioCommonCode.
+// All answer an AudioCommonCode. The scratch holds 10,280 bytes.
 TALKWELL_API int32_t AudioCalibrationInit(AudioCalibrationState* state, int16_t rate_index);
 TALKWELL_API int32_t AudioCalibrationSetParams(AudioCalibrationState* state, const AudioCalibrationParams* params,
                                                void* scratch);
