@@ -145,7 +145,7 @@ void analyse_microphones(AudioCommonState& common, const int16_t* const (&inputs
 void prepare_references(AudioCommonState& common, int16_t* references, void* scratch)
 {
     ChannelWork& work = *aligned_work<ChannelWork>(scratch);
-    const int count = common.deviceMode == kDeviceHandsFree && common.param.secondRefEnable != 0 ? 2 : 1;
+    const int count = common.deviceMode == kVoiceHandsFree && common.param.secondRefEnable != 0 ? 2 : 1;
     for (int r = 0; r < count; ++r) {
         int16_t* frame = references + r * common.frameLen;
         if (common.param.refGainIdx != 0) {

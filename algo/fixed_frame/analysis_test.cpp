@@ -28,12 +28,12 @@ protected:
 
     Samples through_uplink(const Samples& in)
     {
-        TestFrames frames(GetParam(), kDeviceHandset, param);
+        TestFrames frames(GetParam(), kVoiceHandset, param);
         return frames.run_uplink({in}, {}, [&] { return frames.main_mic(); });
     }
     Samples through_downlink(const Samples& in)
     {
-        TestFrames frames(GetParam(), kDeviceHandset, param);
+        TestFrames frames(GetParam(), kVoiceHandset, param);
         return frames.run_downlink(in, [&] { return frames.downlink(); });
     }
 };
@@ -70,7 +70,7 @@ TEST_P(AnalysisAtRate, EachMicrophoneIsDelayedExactly)
         for (int k = 0; k < 4; ++k) {
             param.micDelay[k] = static_cast<uint8_t>(steps + k);
         }
-        TestFrames frames(GetParam(), kDeviceHandset, param);
+        TestFrames frames(GetParam(), kVoiceHandset, param);
         Samples out[4];
         frames.run_uplink({samples, samples, samples, samples}, {}, [&] {
             for (int k = 0; k < 4; ++k) {
@@ -107,7 +107,7 @@ TEST_P(AnalysisAtRate, ReferencesGetTheMicrophonesTreatment)
     param.hpfUpSel = 7;
     const Samples first = to_int16(tone(rate, 0.5, 2000, -30));
     const Samples second = to_int16(tone(rate, 0.5, 300, -20));
-    for (const int16_t mode : {kDeviceHandsFree, kDeviceHandset}) {
+    for (const int16_t mode : {kVoiceHandsFree, kVoiceHandset}) {
         TestFrames frames(GetParam(), mode, param);
         const AudioCommonState& common = *frames.common();
         frames.run_uplink(
@@ -116,7 +116,7 @@ TEST_P(AnalysisAtRate, ReferencesGetTheMicrophonesTreatment)
             return level_db(Samples(common.refFrame[r], common.refFrame[r] + low_band_len(common)));
         };
         EXPECT_NEAR(level_of(0), -30 + 6 - 6, 0.2);
-        EXPECT_NEAR(level_of(1), mode == kDeviceHandsFree ? -20 + 6 - 6 - 3 : -200, 0.2);
+        EXPECT_NEAR(level_of(1), mode == kVoiceHandsFree ? -20 + 6 - 6 - 3 : -200, 0.2);
         EXPECT_NEAR(common.refLvlSmooth / 32768.0, -30 + 6, 0.2);
         EXPECT_EQ(common.refActive, 32767);
         EXPECT_EQ(common.refQuiet, 0);
@@ -169,7 +169,7 @@ TEST_P(AnalysisAtRate, TonesAreToldFromSpeech)
 {
     param.toneCfg = 0xE4;
     const auto tonal_frames = [&](const Signal& signal, int bin) {
-        TestFrames frames(GetParam(), kDeviceHandset, param);
+        TestFrames frames(GetParam(), kVoiceHandset, param);
         int count = 0;
         frames.run_downlink(to_int16(signal), [&] {
             const AudioCommonToneState& tone = frames.common()->tone;

@@ -35,7 +35,12 @@ constexpr int kCommonMaxBiquads = 12;
 constexpr uint16_t kGuardHalfWord = 0x5a5a;
 
 // Every other device mode is a headset of some kind.
-enum AudioDeviceMode : int16_t { kDeviceHandset = 0, kDeviceHandsFree = 1, kDeviceHeadset = 3 };
+enum AudioDeviceMode : int16_t {
+    kVoiceHandset = 0,
+    kVoiceHandsFree = 1,
+    kVoiceHeadset = 3,             // the chain takes 8 for the same
+    kVoiceHandsFreeOrHeadset = 6,  // and 9 for this: hands-free while MMHF is on
+};
 
 // `hfGain` has 257 gains, one spare, and these two words.
 enum AudioHfGainIndex {

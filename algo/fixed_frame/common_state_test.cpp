@@ -31,7 +31,7 @@ TEST(CommonInit, ClearsItsOwnBytesAndNoMore)
     for (const int16_t rate : {kRateIndex8k, kRateIndex16k, kRateIndex32k}) {
         std::vector<int64_t> memory(6000, -1);
         auto* const state = reinterpret_cast<AudioCommonState*>(memory.data());
-        ASSERT_EQ(AudioCommonInit(state, rate, kDeviceHandset), kCommonOk);
+        ASSERT_EQ(AudioCommonInit(state, rate, kVoiceHandset), kCommonOk);
         EXPECT_EQ(memory[bytes[rate] / 8 - 1], 0);
         EXPECT_EQ(memory[bytes[rate] / 8], -1);
         EXPECT_EQ(AudioCommonCheckMem(state), kCommonOk);

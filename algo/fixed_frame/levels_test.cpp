@@ -157,9 +157,8 @@ TEST(NextFrameLevel, ForeseesTheRightSpeakersBiquads)
         uint8_t set, enable;
         int16_t skip;
         int32_t level;
-    } cases[] = {{kDeviceHandset, 1, 1, 0, 20000},   {kDeviceHandsFree, 1, 1, 0, 40000},
-                 {kDeviceHandsFree, 2, 1, 0, 20000}, {kDeviceHeadset, 1, 1, 0, 10000},
-                 {kDeviceHandset, 1, 0, 0, 10000},   {kDeviceHandset, 1, 1, 1, 10000}};
+    } cases[] = {{kVoiceHandset, 1, 1, 0, 20000}, {kVoiceHandsFree, 1, 1, 0, 40000}, {kVoiceHandsFree, 2, 1, 0, 20000},
+                 {kVoiceHeadset, 1, 1, 0, 10000}, {kVoiceHandset, 1, 0, 0, 10000},   {kVoiceHandset, 1, 1, 1, 10000}};
     for (const auto& [mode, set, enable, skip, expected] : cases) {
         TestFrames frames(kRateIndex16k, mode);
         AudioCommonState& common = *frames.common();

@@ -37,11 +37,11 @@ void run_sections(AudioBiquadState* sections, const int16_t* skip, int32_t count
 
 void compensate(AudioCommonState& common, int32_t* samples, int32_t shift, int32_t n)
 {
-    const bool hands_free = common.deviceMode == kDeviceHandsFree;
+    const bool hands_free = common.deviceMode == kVoiceHandsFree;
     AudioCommonShr32Vec(samples, n, static_cast<int16_t>(shift - kBiquadFractionBits), samples);
     if (hands_free && common.bqSet == 1) {
         run_sections(common.spkBqNext, common.spkBqSkip, common.spkBqCount, samples, n);
-    } else if (common.deviceMode == kDeviceHandset || (hands_free && common.bqSet == 2)) {
+    } else if (common.deviceMode == kVoiceHandset || (hands_free && common.bqSet == 2)) {
         run_sections(common.recvBqNext, common.recvBqSkip, common.recvBqCount, samples, n);
     }
     AudioCommonShr32Vec(samples, n, static_cast<int16_t>(kBiquadFractionBits - shift), samples);

@@ -2,7 +2,7 @@
 // fills the frame record from 16-bit signals by the real pre-processing (without
 // calibration and microphone management), and turns spectra back into samples.
 //
-//   TestFrames frames(kRateIndex16k, kDeviceHandset);
+//   TestFrames frames(kRateIndex16k, kVoiceHandset);
 //   const Samples out = frames.run_uplink({main, second}, far_end, [&] {
 //       frames.skip_echo_canceller();
 //       ModuleApply(&state, frames.common(), frames.scratch());
@@ -49,7 +49,7 @@ public:
     // What the chain leaves to a module in its smallest set-up.
     static constexpr size_t kScratchBytes = 14264;
 
-    explicit TestFrames(int16_t rate_index = kRateIndex16k, int16_t device_mode = kDeviceHandset,
+    explicit TestFrames(int16_t rate_index = kRateIndex16k, int16_t device_mode = kVoiceHandset,
                         const AudioCommonParam& param = plain_param())
         : memory_(audio_common_bytes(rate_index) / sizeof(int64_t))
     {
@@ -98,7 +98,7 @@ public:
 
         AudioCommonState& record = *common();
         analyse_microphones(record, inputs, scratch());
-        if (record.deviceMode == kDeviceHandsFree) {
+        if (record.deviceMode == kVoiceHandsFree) {
             std::copy_n(low_band(record, record.mic[0]), low_band_len(record), record.hfnrMic1);
             std::copy_n(low_band(record, record.mic[1]), low_band_len(record), record.hfnrMic2);
         }

@@ -54,9 +54,8 @@ uint32_t design_bells(const AudioVoiceBiquadTable& table, const BellBank& bank)
 
 bool in_range(const AudioVoiceFirTable& table)
 {
-    return std::ranges::all_of(table.gainHalfDb, [](int8_t gain) {
-        return gain >= kLowestBinGainHalfDb && gain <= kHighestBinGainHalfDb;
-    });
+    return std::ranges::all_of(
+        table.gainHalfDb, [](int8_t gain) { return gain >= kLowestBinGainHalfDb && gain <= kHighestBinGainHalfDb; });
 }
 
 // Only an enabled equaliser would apply them.
@@ -148,7 +147,8 @@ uint32_t AudioVoiceSetCompensateEqParams(AudioVoiceIo* io, const AudioVoiceFirTa
     VoiceSteps steps{check_voice_scratch(state, io->scratch)};
     steps.run([&] { return has_been_reset(state) ? kVoiceOk : kVoiceNotReady; });
     steps.run([&] { return AudioVoiceCalcBqParams(state.common, iir_receiver, iir_speaker); });
-    steps.run([&] { return responses_are_usable(state, *fir_receiver, *fir_speaker) ? kVoiceOk : kVoiceBadCompensation; });
+    steps.run(
+        [&] { return responses_are_usable(state, *fir_receiver, *fir_speaker) ? kVoiceOk : kVoiceBadCompensation; });
     if (steps.code != kVoiceOk) {
         return steps.code;
     }

@@ -56,8 +56,9 @@ DownlinkFrame begin_frame(AudioVoiceState& state, AudioVoiceMemBlock& scratch, A
     common.bqSet = 0;
     common.dnChainWords.rateIndex = std::max<int16_t>(common.rateIndex, kRateIndex16k);
     common.dnChainWords.frameLen = fixed_frame::geometry(common.dnChainWords.rateIndex).frame_len;
-    return {state,           common, begin_voice_frame(state, trace, kVoiceDownlink), common.frameLen,
-            common.dnChainWords.frameLen, scratch};
+    return {
+        state,  common, begin_voice_frame(state, trace, kVoiceDownlink), common.frameLen, common.dnChainWords.frameLen,
+        scratch};
 }
 
 // ---- Volume and levels ----
@@ -111,7 +112,8 @@ void AudioVoiceDnCnNoisePow(AudioCommonState& common, const int32_t* samples, in
     auto* const clamped = static_cast<int16_t*>(scratch);
     AudioCommonSaturate16Vec(samples, clamped, n);
     const int32_t energy = std::max(AudioCommonSpeechEner(clamped, n), 1);
-    const int32_t level_db_q11 = 10 * AudioCommonLlog10(energy, 0) - kFullScaleEnergyDbQ11[common.dnChainWords.rateIndex];
+    const int32_t level_db_q11 =
+        10 * AudioCommonLlog10(energy, 0) - kFullScaleEnergyDbQ11[common.dnChainWords.rateIndex];
     g_cnNoisePow = fix::add32(g_cnNoisePow, fix::sub32(level_db_q11, g_cnNoisePow) >> kLineNoiseSmoothingShift);
     common.cn.noisePow = g_cnNoisePow;
 }

@@ -60,7 +60,8 @@ uint32_t add_comfort_noise(SubChain& chain, bool reducer_ran, bool reducer_left_
 {
     AudioFmpStruPara call{};
     AudioFmpStruParaInit(&call, chain.en.aec, reducer_ran, chain.scratch, chain.trace);
-    return voice_code(kVoiceFmpBase, AudioFmpApply(chain.state.up.fmp, &chain.common, reducer_left_gains, spectrum, &call));
+    return voice_code(kVoiceFmpBase,
+                      AudioFmpApply(chain.state.up.fmp, &chain.common, reducer_left_gains, spectrum, &call));
 }
 
 // ---- Handset ----
@@ -97,8 +98,9 @@ void set_band_limits(const SubChain& chain)
 uint32_t run_mmhf(SubChain& chain)
 {
     mmhf_set_reverb_level(chain.state.mmhf, chain.state.dyn.reverbLevel);
-    return voice_code(kVoiceMmhfBase, AudioMmhfApply(chain.state.mmhf, &chain.common, chain.mic(0), chain.mic(1),
-                                                     chain.reference(), chain.unused_frame, chain.scratch, chain.trace));
+    return voice_code(kVoiceMmhfBase,
+                      AudioMmhfApply(chain.state.mmhf, &chain.common, chain.mic(0), chain.mic(1), chain.reference(),
+                                     chain.unused_frame, chain.scratch, chain.trace));
 }
 
 bool a_microphone_is_blocked(const AudioCommonState& common)
@@ -150,8 +152,8 @@ uint32_t detect_wind(SubChain& chain)
 
 uint32_t run_mmhes(SubChain& chain)
 {
-    return voice_code(kVoiceMmhesBase,
-                      AudioMmhesApply(chain.state.mmhes, &chain.common, chain.unused_frame, chain.trace, chain.scratch));
+    return voice_code(kVoiceMmhesBase, AudioMmhesApply(chain.state.mmhes, &chain.common, chain.unused_frame,
+                                                       chain.trace, chain.scratch));
 }
 
 }  // namespace

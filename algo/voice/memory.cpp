@@ -118,8 +118,8 @@ AudioVoiceMemoryNeeds voice_memory_needs(const AudioVoiceSysConfig& config, uint
         .record = sizeof(AudioVoiceState),
         .uplink = bytes.aec + bytes.fmp + bytes.agc + kDpgaBytes + kAudioDrcStateBytes + bytes.eq + kLimiterBytes +
                   kAnrStateBytes + kReducerRegionBytes + bytes.work,
-        .downlink =
-            bytes.common + bytes.agc + kAudioDrcStateBytes + kAudioDnnStateBytes + (config.stereo != 0 ? 2 : 1) * speaker,
+        .downlink = bytes.common + bytes.agc + kAudioDrcStateBytes + kAudioDnnStateBytes +
+                    (config.stereo != 0 ? 2 : 1) * speaker,
     };
 }
 

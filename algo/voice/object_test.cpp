@@ -23,7 +23,8 @@ TEST(VoiceObject, CreateStaysInsideWhatItIsGiven)
     };
     EXPECT_EQ(AudioVoiceCreate(nullptr, nullptr, kRecord, kVoiceMinScratchBytes, memory.data()), kVoiceNullState);
     EXPECT_EQ(AudioVoiceCreate(&state, nullptr, kRecord, kVoiceMinScratchBytes, nullptr), kVoiceNullMemory);
-    EXPECT_EQ(AudioVoiceCreate(&state, nullptr, kRecord, kVoiceMinScratchBytes - 1, memory.data()), kVoiceScratchTooSmall);
+    EXPECT_EQ(AudioVoiceCreate(&state, nullptr, kRecord, kVoiceMinScratchBytes - 1, memory.data()),
+              kVoiceScratchTooSmall);
     EXPECT_EQ(create(0, 100), kVoiceMemoryTooSmall);
     EXPECT_EQ(create(3, kRecord + 4), kVoiceMemoryTooSmall);
 
@@ -59,8 +60,9 @@ TEST(VoiceObject, RunsInExactlyTheMemoryItAsksFor)
         ASSERT_EQ(AudioVoiceReset(&config, state), kVoiceOk);
         const auto end_of = [](const void* piece, size_t size) { return static_cast<const uint8_t*>(piece) + size; };
         EXPECT_EQ(end_of(state->workBuf, kVoiceWorkBytes), outside & 1 ? &uplink[needs.uplink] : object.data() + bytes);
-        EXPECT_EQ(end_of(state->second.ddrc, kAudioDdrcStateBytes),
-                  outside & 2 ? &downlink[needs.downlink] : object.data() + bytes - (outside & 1 ? 0 : kVoiceWorkBytes));
+        EXPECT_EQ(
+            end_of(state->second.ddrc, kAudioDdrcStateBytes),
+            outside & 2 ? &downlink[needs.downlink] : object.data() + bytes - (outside & 1 ? 0 : kVoiceWorkBytes));
     }
 }
 

@@ -84,7 +84,8 @@ uint32_t set_speaker(const AudioVoiceSpeaker& speaker, const AudioVoiceSpeakerEn
     steps.run_if(en.ddrc, kVoiceDdrcBase, [&] { return AudioDdrcSetParams(speaker.ddrc, &params.ddrc); });
     steps.run_if(en.eq, kVoiceEqDnBase,
                  [&] { return AudioEqFirSetParams(speaker.eq, &params.eq, kVoiceDownlink, scratch); });
-    steps.run_if(en.deesser, kVoiceDeesserBase, [&] { return AudioDeesserSetParams(speaker.deesser, &params.deesser); });
+    steps.run_if(en.deesser, kVoiceDeesserBase,
+                 [&] { return AudioDeesserSetParams(speaker.deesser, &params.deesser); });
     steps.run_if(en.limiter, kVoiceLimiterDnBase,
                  [&] { return AudioLimiterSetParams(speaker.limiter, &params.limiter); });
     steps.run_if(en.ave, kVoiceAveBase, [&] { return AudioAveSetParams(speaker.ave, &params.ave); });
@@ -121,7 +122,8 @@ uint32_t get_speaker(const AudioVoiceSpeaker& speaker, const AudioVoiceSpeakerEn
 {
     VoiceSteps steps;
     steps.run_if(en.eq, kVoiceEqDnBase, [&] { return AudioEqFirGetParams(speaker.eq, &params.eq, kVoiceDownlink); });
-    steps.run_if(en.deesser, kVoiceDeesserBase, [&] { return AudioDeesserGetParams(speaker.deesser, &params.deesser); });
+    steps.run_if(en.deesser, kVoiceDeesserBase,
+                 [&] { return AudioDeesserGetParams(speaker.deesser, &params.deesser); });
     steps.run_if(en.limiter, kVoiceLimiterDnBase,
                  [&] { return AudioLimiterGetParams(speaker.limiter, &params.limiter); });
     steps.run_if(en.ave, kVoiceAveBase, [&] { return AudioAveGetParams(speaker.ave, &params.ave); });

@@ -38,14 +38,18 @@ TEST(VoiceParams, AModulesRefusalNamesItAndStopsTheFrames)
     } cases[] = {
         {[](Params& p) { p.dpga.gainDb = 30; }, voice_code(kVoiceDpgaBase, kDpga2GainTooHigh)},
         {[](Params& p) { p.fmp.comfort_level = 0; }, voice_code(kVoiceFmpBase, kFmpLevelOutOfRange)},
-        {[](Params& p) { p.agcUp.speechThresholdDb = 0; }, voice_code(kVoiceAgcUpBase, kAudioAgcSpeechThresholdTooHigh)},
-        {[](Params& p) { p.agcDn.speechThresholdDb = 0; }, voice_code(kVoiceAgcDnBase, kAudioAgcSpeechThresholdTooHigh)},
+        {[](Params& p) { p.agcUp.speechThresholdDb = 0; },
+         voice_code(kVoiceAgcUpBase, kAudioAgcSpeechThresholdTooHigh)},
+        {[](Params& p) { p.agcDn.speechThresholdDb = 0; },
+         voice_code(kVoiceAgcDnBase, kAudioAgcSpeechThresholdTooHigh)},
         {[](Params& p) { p.drcUp = {}; }, voice_code(kVoiceDrcUpBase, kAudioDrcKneesOutOfOrder)},
         {[](Params& p) { p.drcDn = {}; }, voice_code(kVoiceDrcDnBase, kAudioDrcKneesOutOfOrder)},
         {[](Params& p) { p.eqUp.gainsDb[0] = 21; }, voice_code(kVoiceEqUpBase, kAudioEqGainOutOfRange)},
         {[](Params& p) { p.eqDn.gainsDb[0] = 21; }, voice_code(kVoiceEqDnBase, kAudioEqGainOutOfRange)},
-        {[](Params& p) { p.limiterUp.thresholdDb = 1; }, voice_code(kVoiceLimiterUpBase, kFixLimiterThresholdAboveZero)},
-        {[](Params& p) { p.limiterDn.thresholdDb = 1; }, voice_code(kVoiceLimiterDnBase, kFixLimiterThresholdAboveZero)},
+        {[](Params& p) { p.limiterUp.thresholdDb = 1; },
+         voice_code(kVoiceLimiterUpBase, kFixLimiterThresholdAboveZero)},
+        {[](Params& p) { p.limiterDn.thresholdDb = 1; },
+         voice_code(kVoiceLimiterDnBase, kFixLimiterThresholdAboveZero)},
         {[](Params& p) { p.deesser.strengthDb = 31; }, voice_code(kVoiceDeesserBase, kAudioDeesserTooStrong)},
         {[](Params& p) { p.ddrc.noiseCeilingDb = 1; }, voice_code(kVoiceDdrcBase, kAudioDdrcNoiseCeilingOutOfRange)},
     };
@@ -92,7 +96,8 @@ TEST(VoiceParams, TheDeviceDecidesWhichReducersMayRun)
         AudioVoiceSysConfig config = voice_config(c.mode);
         config.secondMic = c.second_mic;
         TestChain chain(ready_voice_params(kVoiceUpEq), config);
-        EXPECT_EQ(chain.set(ready_voice_params(c.asked)), c.in_force == kRefused ? kVoiceModulesExcludeEachOther : kVoiceOk);
+        EXPECT_EQ(chain.set(ready_voice_params(c.asked)),
+                  c.in_force == kRefused ? kVoiceModulesExcludeEachOther : kVoiceOk);
         EXPECT_EQ(enables_in_force(chain).up, c.in_force == kRefused ? kVoiceUpEq : c.in_force);
         EXPECT_EQ(chain.frame_up({}, {}), kVoiceOk);
     }
@@ -151,9 +156,8 @@ TEST(VoiceParams, LoseWhatTheConfigurationHasNoRoomFor)
 {
     AudioVoiceParams params = ready_voice_params(0, kVoiceDnEq | kVoiceDnAve | kVoiceDnBwe);
     params.second.enables = kVoiceDnEq | kVoiceDnBwe;
-    change_common(params, [](AudioCommonParam& common) {
-        common.dnnEnable = common.stereoEnable = common.secondRefEnable = 1;
-    });
+    change_common(
+        params, [](AudioCommonParam& common) { common.dnnEnable = common.stereoEnable = common.secondRefEnable = 1; });
     TestChain handset(params);
     EXPECT_EQ(enables_in_force(handset).down, kVoiceDnEq) << "their places hold the scene classifier's sets";
     EXPECT_EQ(handset.common().param.stereoEnable + handset.common().param.secondRefEnable, 0);

@@ -43,7 +43,8 @@ void close_second(AudioVoiceSeconds& seconds, int32_t gain_now_db_q15)
     seconds.gainDbQ15 = gain_now_db_q15;
 }
 
-void count_frame(AudioVoiceSeconds& seconds, bool speech, int32_t in_db_q15, int32_t out_db_q15, int32_t gain_now_db_q15)
+void count_frame(AudioVoiceSeconds& seconds, bool speech, int32_t in_db_q15, int32_t out_db_q15,
+                 int32_t gain_now_db_q15)
 {
     if (seconds.frames == kLastFrameOfSecond) {
         close_second(seconds, gain_now_db_q15);
@@ -231,7 +232,8 @@ uint32_t AudioVoiceGetStatLog(const AudioVoiceState* state, void* out, uint32_t 
 
 uint32_t AudioVoiceGetBsdEchoDet(const AudioVoiceState* state, void* out, uint32_t size)
 {
-    return write_log<AudioVoiceEchoDet>(state, out, size, [&](AudioVoiceEchoDet& log) { log = state->bsd.recent.levels; });
+    return write_log<AudioVoiceEchoDet>(state, out, size,
+                                        [&](AudioVoiceEchoDet& log) { log = state->bsd.recent.levels; });
 }
 
 uint32_t AudioVoiceGetBsdLog(const AudioVoiceState* state, void* out, uint32_t length)

@@ -76,8 +76,7 @@ inline AudioVoiceParams ready_voice_params(uint16_t uplink_bits = 0, uint16_t do
     params.reducer = ready_reducer_params(uplink_bits);
     params.fmp = {0, 1, 0, -1};
     params.deesser = params.second.deesser = {0, 128, 255, 0, 0, 0};
-    constexpr uint8_t kMicManagement[sizeof(params.mc)] = {0,   0,   0,   0,   0,  0,  100, 10,
-                                                           226, 196, 100, 186, 10, 10, 10};
+    constexpr uint8_t kMicManagement[sizeof(params.mc)] = {0, 0, 0, 0, 0, 0, 100, 10, 226, 196, 100, 186, 10, 10, 10};
     std::memcpy(&params.mc, kMicManagement, sizeof(params.mc));
     return params;
 }
@@ -89,6 +88,7 @@ inline void forget_earlier_calls()
     g_audioHifiState = g_audioUpAgcGainBufPos = 0;
     g_volume_gainset_en = g_volume_spkout_gain = 0;
     g_stAudioDnanrSwitch = {};
+    g_ddrcHasRun = false;
 }
 
 class TestChain {
@@ -122,7 +122,10 @@ public:
     }
     TestChain(const TestChain&) = delete;
 
-    uint32_t set(const AudioVoiceParams& params) { return AudioVoiceSetParams(state, &params, &scratch, sizeof(params)); }
+    uint32_t set(const AudioVoiceParams& params)
+    {
+        return AudioVoiceSetParams(state, &params, &scratch, sizeof(params));
+    }
 
     // With `config`, as the entry layer does it: behind a fade when frames are running.
     uint32_t reset_and_set(const AudioVoiceParams& params)
@@ -142,7 +145,8 @@ public:
         const size_t mic_at = at / length * mic_length;
         const bool wide = state->bitWidth == 24;
         std::vector<int16_t> main = frames_of(microphones, 0, 1, mic_at, mic_length, wide);
-        std::vector<int16_t> further = frames_of(microphones, 1, std::max(param.micNum - 1, 1), mic_at, mic_length, wide);
+        std::vector<int16_t> further =
+            frames_of(microphones, 1, std::max(param.micNum - 1, 1), mic_at, mic_length, wide);
         std::vector<int16_t> reference = frames_of(references, 0, 1 + param.secondRefEnable, at, length, false);
         io.mic0 = main.data();
         io.mics = further.data();

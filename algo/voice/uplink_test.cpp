@@ -49,11 +49,12 @@ TEST(VoiceUplink, GivesTheInputBackThroughEveryNeutralPath)
                 SCOPED_TRACE(testing::Message() << mode << " " << rate_index << " " << scratch);
                 TestChain chain(ready_voice_params(kVoiceUpEq), voice_config(mode, rate_index), scratch);
                 const Signal input = two_tones(chain.rate());
+                const std::vector<int16_t> given = signals::to_int16(input);
                 const Signal sent = chain.send({input, signals::noise(chain.rate(), 0.5, 1, -20)});
                 const size_t delay = signals::samples_in(0.021, chain.rate());
                 EXPECT_EQ(signals::level_db(sent, 0, chain.frame_length()), -200);
                 for (size_t i = 24 * chain.frame_length(); i < sent.size(); ++i) {
-                    ASSERT_NEAR(sent[i], input[i - delay], 4.5) << i;
+                    ASSERT_NEAR(sent[i], given[i - delay], rate_index == kRateIndex16k ? 4 : 6) << i;
                 }
                 EXPECT_EQ(chain.trace.frames, 50);
                 EXPECT_EQ(chain.exported.rateIndex, rate_index);

@@ -28,16 +28,8 @@
 
 struct AudioVoiceState;
 
-// The other modes up to 10 are headsets without a two-microphone noise reducer.
-enum AudioVoiceDeviceMode : uint16_t {
-    kVoiceHandset = 0,
-    kVoiceHandsFree = 1,
-    kVoiceHeadset = 3,             // and 8
-    kVoiceHandsFreeOrHeadset = 6,  // and 9: hands-free while MMHF is on
-};
-
 struct AudioVoiceSysConfig {
-    uint16_t deviceMode;
+    uint16_t deviceMode;   // AudioDeviceMode, 0 ... 10
     uint16_t rateIndex;    // 0, 1, 2: 8, 16, 32 kHz
     uint16_t reserved[2];  // only compared
     uint16_t bitWidth;     // of the microphones: 16, or 24 at the top of 32

@@ -8,6 +8,7 @@
 #include <functional>
 #include <numbers>
 
+#include "algo/voice/test_chain.h"
 #include "algo/vqe/call_fixture.h"
 
 namespace {
@@ -378,7 +379,7 @@ TEST(VqeFixedPath, ConvertsFullBandFramesAroundTheChain)
 {
     for (const uint32_t rate : {16000u, 48000u}) {
         const size_t frame = rate / 100;
-        const Blob blob = plain_blob();
+        Blob blob = Blob().set(0, ready_voice_params());
         Direction up = Direction::uplink();
         up.context.fixedPath = 1;
         up.context.algoRate = rate;
@@ -398,8 +399,15 @@ TEST(VqeFixedPath, ConvertsFullBandFramesAroundTheChain)
         EXPECT_NEAR(amplitude(run(up, input, 0, frame, false), 30 * frame), 8000, 20);
         EXPECT_EQ(up.stats.dlInRms, up.stats.dlOutRms);
         EXPECT_EQ(up.set_up(blob), 0);
+
+        AudioVoiceParams three_microphones = ready_voice_params();
+        change_common(three_microphones, [](AudioCommonParam& common) { common.micNum = 3; });
+        blob.set(0, three_microphones);
+        EXPECT_EQ(up.set_up(blob), kVqeFixedPathTooManyMics);
+        EXPECT_EQ(up.apply_up(), 0) << "with the set it had";
+        EXPECT_EQ(up.init_up(blob), kVqeFixedPathTooManyMics);
         up.context.isrcTable = nullptr;
-        EXPECT_EQ(up.apply_up(), -110);
+        EXPECT_EQ(up.apply_up(), kVqeConvertersDamaged);
     }
 }
 

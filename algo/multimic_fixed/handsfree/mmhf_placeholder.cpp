@@ -1,16 +1,14 @@
 // Stands in for the hands-free noise reducer: keeps the parameters and passes the sound on.
 #include <algorithm>
 
-#include "algo/multimic_fixed/handsfree/mmhf.h"
 #include "algo/fixed_frame/common_state.h"
+#include "algo/multimic_fixed/handsfree/mmhf.h"
 
 struct AudioMmhfState {
     AudioMmhfParams params;
 };
 
-void mmhf_set_reverb_level(AudioMmhfState*, uint8_t)
-{
-}
+void mmhf_set_reverb_level(AudioMmhfState*, uint8_t) {}
 
 extern "C" {
 
@@ -32,7 +30,8 @@ int32_t AudioMmhfGetParams(const AudioMmhfState* state, AudioMmhfParams* params)
     return 0;
 }
 
-int32_t AudioMmhfApply(AudioMmhfState*, AudioCommonState* common, const int16_t*, const int16_t*, const int16_t*, int16_t*, void*, AudioMaintainTrace*)
+int32_t AudioMmhfApply(AudioMmhfState*, AudioCommonState* common, const int16_t*, const int16_t*, const int16_t*,
+                       int16_t*, void*, AudioMaintainTrace*)
 {
     std::copy_n(common->aecOut, common->fftLen + 2, common->nrOut);
     common->nrOutExp = common->aecOutExp;

@@ -1,8 +1,8 @@
 // Stands in for the headset's noise reducer: keeps the parameters and passes the sound on.
 #include <algorithm>
 
-#include "algo/multimic_fixed/headset/mmhes.h"
 #include "algo/fixed_frame/common_state.h"
+#include "algo/multimic_fixed/headset/mmhes.h"
 
 struct AudioMmhesState {
     AudioMmhesParams params;

@@ -25,7 +25,8 @@ int32_t AudioHfnrGetParams(const AudioHfnrState* state, AudioHfnrParams* params)
     return 0;
 }
 
-int32_t AudioHfnrApply(AudioHfnrState*, const int16_t*, const int16_t*, const int16_t*, int16_t*, int16_t*, void*, AudioMaintainTrace*)
+int32_t AudioHfnrApply(AudioHfnrState*, const int16_t*, const int16_t*, const int16_t*, int16_t*, int16_t*, void*,
+                       AudioMaintainTrace*)
 {
     return 0;
 }

@@ -101,7 +101,7 @@ void set_start_values(AudioAnrState& state)
 // Returns 1 if the two microphones may be compared in this frame.
 int16_t read_mic_management(AudioAnrState& state, const AudioCommonState& common, bool downlink)
 {
-    if (downlink || state.device_mode != kDeviceHandsFree || state.tuning.mcCouplingOn != 1 ||
+    if (downlink || state.device_mode != kVoiceHandsFree || state.tuning.mcCouplingOn != 1 ||
         state.mode.confirmed == kAnrModeQuiet) {
         state.mic_changed = 0;  // an event lasts one frame, also the last one that was read
         return 1;
@@ -229,8 +229,8 @@ int32_t AudioAnrApply(AudioAnrState* state, AudioCommonState* common, int16_t* t
     if (Zelvo_ANR_MemErrDetect(state) != kAnrOk) {
         return kAnrGuardDamaged;
     }
-    if (uplink && state->device_mode == kDeviceHeadset && common->windActive == 1 &&
-        state->tuning.windQuietClear == 1 && state->mode.confirmed == kAnrModeQuiet) {
+    if (uplink && state->device_mode == kVoiceHeadset && common->windActive == 1 && state->tuning.windQuietClear == 1 &&
+        state->mode.confirmed == kAnrModeQuiet) {
         common->windActive = 0;
     }
 
@@ -239,7 +239,7 @@ int32_t AudioAnrApply(AudioAnrState* state, AudioCommonState* common, int16_t* t
 
     if (!uplink) {
         zelvo_save_handle_to_global(state);
-    } else if (state->device_mode == kDeviceHandsFree) {
+    } else if (state->device_mode == kVoiceHandsFree) {
         common->nrPower = state->noise_db_q15[0];
         common->nrPower2 = state->noise_db_q15[1];
     }

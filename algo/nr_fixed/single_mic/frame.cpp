@@ -207,7 +207,7 @@ void publish_noise(Frame& f)
         AudioCommonSubbandRms(f.state.noise, f.state.rate_index, kSubbandNoiseBands, kAnrMagnitudeBits,
                               &f.common.subbandRms[speaker], f.scratch.work.speech);
     }
-    if (f.state.device_mode == kDeviceHandsFree) {
+    if (f.state.device_mode == kVoiceHandsFree) {
         Zelvo_ANR_CalcModeMsg(&f.state, f.verdicts.vad1, f.verdicts.vad2, f.pre_shift);
     }
 }
@@ -233,7 +233,7 @@ void choose_gains(Frame& f)
     Zelvo_ANR_CalcGain(&state, &f.common, gains_q15, f.verdicts.noisy, wiener_q15, posterior_q15, f.downlink,
                        f.pre_shift, scratch.bin_magnitudes, &scratch.work, scratch.cepstral_gains_q15, scratch.power,
                        f.noise_class, nullptr);
-    const bool wind_awaited = f.downlink == 0 && state.device_mode == kDeviceHeadset && f.common.windActive != 0 &&
+    const bool wind_awaited = f.downlink == 0 && state.device_mode == kVoiceHeadset && f.common.windActive != 0 &&
                               !anr_wind_reported(f.common);
     if (!wind_awaited) {
         Zelvo_ANR_UseGainModify(&state, gains_q15);

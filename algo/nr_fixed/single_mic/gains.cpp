@@ -150,7 +150,7 @@ void Zelvo_ANR_CalcGain(AudioAnrState* state, const AudioCommonState* common, in
     ANR_CalcEterm(wiener_q15, posterior_q15, presence_q15, state->mode.presence_threshold_q15, floor_q15, n,
                   state->snr_memory_q15, rough_q15);
     ANR_SmoothGain(rough_q15, n, gains_q15);
-    if (uplink && state->device_mode == kDeviceHeadset && common->windActive != 0) {
+    if (uplink && state->device_mode == kVoiceHeadset && common->windActive != 0) {
         deepen_for_wind(*state, common->windBandMag, gains_q15);
     }
     if (state->tuning.tcsGainModes != 0) {

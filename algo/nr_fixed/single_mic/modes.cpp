@@ -141,7 +141,7 @@ void set_min_gains(AudioAnrState& state, int index, bool downlink)
 
 bool only_hiss_on_loudspeaker(const AudioAnrState& state, bool downlink)
 {
-    return downlink && state.device_mode == kDeviceHandsFree && state.vad.held_deviation_q15 < kSteadyDeviationQ15 &&
+    return downlink && state.device_mode == kVoiceHandsFree && state.vad.held_deviation_q15 < kSteadyDeviationQ15 &&
            state.level.slow_q16 < kWeakHissLevelQ16 && state.pitch.voiced_count == 0;
 }
 

@@ -97,7 +97,7 @@ void Zelvo_ANR_WnrMagToAnrMag(const AudioAnrState* state, AudioCommonState* comm
                               AnrCepstrumWork* work)
 {
     std::ranges::fill(common->windBandMag, 0);
-    if (downlink != 0 || state->device_mode != kDeviceHeadset || common->windActive == 0 ||
+    if (downlink != 0 || state->device_mode != kVoiceHeadset || common->windActive == 0 ||
         (common->windMode != 0 && common->tmnrBurstFlag != 1)) {
         return;
     }

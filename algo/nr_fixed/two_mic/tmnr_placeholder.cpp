@@ -1,8 +1,8 @@
 // Stands in for the two-microphone noise reducer: keeps the parameters and passes the sound on.
 #include <algorithm>
 
-#include "algo/nr_fixed/two_mic/tmnr.h"
 #include "algo/fixed_frame/common_state.h"
+#include "algo/nr_fixed/two_mic/tmnr.h"
 
 struct AudioTmnrState {
     AudioTmnrParams params;
@@ -39,7 +39,8 @@ int32_t AudioTmnrGetParams(const AudioTmnrState* state, AudioTmnrParams* params)
     return 0;
 }
 
-int32_t AudioTmnrApply(AudioTmnrState*, AudioCommonState* common, const int16_t*, const int16_t*, const int16_t*, const int16_t*, int16_t*, AudioMaintainTrace*, void*)
+int32_t AudioTmnrApply(AudioTmnrState*, AudioCommonState* common, const int16_t*, const int16_t*, const int16_t*,
+                       const int16_t*, int16_t*, AudioMaintainTrace*, void*)
 {
     std::copy_n(common->aecOut, common->fftLen + 2, common->nrOut);
     common->nrOutExp = common->aecOutExp;

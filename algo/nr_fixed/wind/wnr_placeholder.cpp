@@ -25,7 +25,8 @@ int32_t AudioWnrGetParams(const AudioWnrState* state, AudioWnrParams* params)
     return 0;
 }
 
-int32_t AudioWnrApply(AudioWnrState*, AudioCommonState*, const int16_t*, const int16_t*, int32_t, AudioMaintainTrace*, void*)
+int32_t AudioWnrApply(AudioWnrState*, AudioCommonState*, const int16_t*, const int16_t*, int32_t, AudioMaintainTrace*,
+                      void*)
 {
     return 0;
 }

@@ -80,8 +80,6 @@ constexpr int32_t kOpenAboveNoiseDb[] = {10 * kOneDb, 10 * kOneDb, 15 * kOneDb};
 constexpr int32_t kOpenBelowLoudKneeDb = 5 * kOneDb;
 constexpr int32_t kHighestOpenDb = -10 * kOneDb;
 
-bool g_ddrcHasRun = false;
-
 int32_t for_band(std::span<const int32_t> values, int band)
 {
     return values[std::min<size_t>(band, values.size() - 1)];
@@ -146,6 +144,8 @@ int32_t band_energy(const Spectrum& spectrum, int first_bin, int last_bin)
 }
 
 }  // namespace
+
+bool g_ddrcHasRun = false;
 
 // ---- Set-up ----
 

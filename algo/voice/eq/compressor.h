@@ -27,6 +27,8 @@ struct AudioDdrcParams {
 };
 static_assert(sizeof(AudioDdrcParams) == 3);
 
+extern bool g_ddrcHasRun;
+
 extern "C" {
 
 TALKWELL_API int32_t AudioDdrcInit(AudioDdrcState* state, uint16_t rate_index);

@@ -25,7 +25,8 @@ int16_t AudioBweGetParams(const AudioBweState* state, AudioBweParams* params)
     return 0;
 }
 
-int16_t AudioBweApply(AudioBweState*, AudioCommonState*, const int32_t* frame, const int32_t*, int32_t* out, int32_t, void*)
+int16_t AudioBweApply(AudioBweState*, AudioCommonState*, const int32_t* frame, const int32_t*, int32_t* out, int32_t,
+                      void*)
 {
     for (int i = 159; i >= 0; --i) {
         out[i] = frame[i / 2];

@@ -58,7 +58,8 @@ TEST(FixedPreGain, LinkedChannelsFollowTheLoudestThatHasASay)
 {
     AudioDpgaState2 state = pre_gain({-24, 1, 0, 0, 32767, 12, 0b0011});
     const std::array<int, 4> ends = run(state, {1000, 8210, 15000, -2000});
-    for (const auto& [end, doubled] : {std::pair{ends[0], 2000}, {ends[1], 16420}, {ends[2], 30000}, {ends[3], -4000}}) {
+    for (const auto& [end, doubled] :
+         {std::pair{ends[0], 2000}, {ends[1], 16420}, {ends[2], 30000}, {ends[3], -4000}}) {
         EXPECT_NEAR(end, doubled, std::abs(doubled) / 100);
     }
 }

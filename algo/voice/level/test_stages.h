@@ -31,7 +31,7 @@ struct Stages {
     explicit Stages(Direction way, int16_t rate_index = kRateIndex16k)
         : direction(way),
           rate(fixed_frame::geometry(rate_index).rate_hz),
-          frames(rate_index, kDeviceHandset, fixed_frame::plain_param(1)),
+          frames(rate_index, kVoiceHandset, fixed_frame::plain_param(1)),
           agc(kAudioAgcStateBytes[rate_index]),
           eq(kAudioEqFirStateBytes[rate_index])
     {

@@ -98,7 +98,7 @@ int32_t AudioCommonPreProcUp(AudioVoiceState* state, const int16_t* mic0, const 
 
     fixed_frame::analyse_microphones(common, {mic0, mic1, mic2, mic3}, scratch);
     calibrate(common);
-    if (state->en.hfnr == 1 && state->deviceMode == kDeviceHandsFree && state->up.anr != nullptr) {
+    if (state->en.hfnr == 1 && state->deviceMode == kVoiceHandsFree && state->up.anr != nullptr) {
         keep_frames_for_beamformer(common);
     }
     fixed_frame::prepare_references(common, references, scratch);

@@ -171,9 +171,9 @@ void AudioCommonMicReplace(AudioCommonState& common, const AudioMcState& mc)
 void AudioCommonMicFaultProc(const AudioVoiceState& state, AudioCommonState& common, AudioMcState& mc)
 {
     mark_unusable_slots(common, mc);
-    if (state.deviceMode == kDeviceHandsFree) {
+    if (state.deviceMode == kVoiceHandsFree) {
         handle_hands_free_fault(state, common, mc);
-    } else if (state.deviceMode == kDeviceHandset) {
+    } else if (state.deviceMode == kVoiceHandset) {
         handle_handset_fault(common, mc);
     }
 }
@@ -188,7 +188,7 @@ void follow_main_mic_change(AudioCommonState& common)
         const int coming = common.mcState != 0 ? 1 : 0;
         AudioCommonFadeFrm(common.mic[coming].frame, common.mic[1 - coming].frame);
     }
-    if (common.mcState == 1 && common.refQuiet == 1 && common.deviceMode == kDeviceHandsFree) {
+    if (common.mcState == 1 && common.refQuiet == 1 && common.deviceMode == kVoiceHandsFree) {
         AudioCommonSwapMicData(common, 0, 1);
     }
 }
@@ -202,8 +202,8 @@ void report_mic_verdicts(const AudioVoiceState& state, AudioMaintainTrace& trace
                                               bit(mc.changeFlagY, 2) | bit(common.mcFlagX, 3));
     trace.mcInfoBits = static_cast<uint8_t>(bit(1, 0) | bit(common.micBlockedA[0] | common.micBlockedB[0], 1) |
                                             bit(1, 2 + common.param.slotOrder[0]));
-    const bool at_ear = state.deviceMode == kDeviceHandset && (mc.handsetLevelFlag != 0 || mc.handsetDiffFlag != 0);
-    const bool hands_free = state.deviceMode == kDeviceHandsFree && mc.handsfreeLevelFlag != 0;
+    const bool at_ear = state.deviceMode == kVoiceHandset && (mc.handsetLevelFlag != 0 || mc.handsetDiffFlag != 0);
+    const bool hands_free = state.deviceMode == kVoiceHandsFree && mc.handsfreeLevelFlag != 0;
     trace.mcLevelFlag = at_ear || hands_free ? 1 : 0;
     trace.mcLvl1Db = static_cast<int8_t>(common.micLvl1 >> 15);
     trace.mcLvl2Db = static_cast<int8_t>(common.micLvl2 >> 15);

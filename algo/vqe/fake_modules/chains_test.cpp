@@ -297,7 +297,7 @@ TEST_F(Chains, FixedPointChainGetsItsFramesAt16kHz)
         EXPECT_EQ(uplink.direction.stats.micDisabled, 4);
         EXPECT_EQ(uplink.direction.stats.refRms[0], -16);
         EXPECT_EQ(uplink.direction.stats.micRms[1], -16);
-        EXPECT_THAT(uplink.run(8, &Direction::apply_down), ElementsAre("down: ref0, 257"));
+        EXPECT_THAT(uplink.run(8, &Direction::apply_down), ElementsAre("down: ref0, 1 in scene 1"));
 
         // The chain's own memory, in the handle and in the scratch, is never used for a frame.
         const auto* const object = reinterpret_cast<const uint8_t*>(uplink.direction.handle.data());

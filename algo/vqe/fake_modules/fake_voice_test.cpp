@@ -39,7 +39,8 @@ uint32_t AudioVoiceApplyDown(AudioVoiceIo* io, const int16_t* in, int16_t* out, 
 {
     std::memset(io->scratch->memory, 0, io->scratch->size);
     std::copy_n(in, 160, out);
-    return static_cast<uint32_t>(answer("down", hear(in, 160, 16000), ", ", int{dynamic->compensationOn}, " in scene ", int{dynamic->soundField}));
+    return static_cast<uint32_t>(answer("down", hear(in, 160, 16000), ", ", int{dynamic->compensationOn}, " in scene ",
+                                        int{dynamic->soundField}));
 }
 uint32_t AudioVoiceGetStatLog(const AudioVoiceState*, void*, uint32_t)
 {
