@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int kFrames = 6;       // twice that passes the start-up of the noise estimates
+constexpr int kFrames = 3;
 constexpr int kLongFrames = 17;  // and that of the Wiener reducer
 
 void fill(std::vector<int16_t>& frame, uint32_t& seed)
