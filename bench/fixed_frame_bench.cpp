@@ -22,8 +22,9 @@ void play(benchmark::State& state, Step step)
     param.hpfUpSel = param.hpfDnSel = 2;
     param.toneCfg = 0xE4;
     param.cnLevelMax = 10;
-    TestFrames frames(kRateIndex16k, kDeviceHandset, param);
-    Samples speech = signals::to_int16(signals::mix(signals::speech(16000, 2, 1, -25), signals::noise(16000, 2, 2, -55)));
+    TestFrames frames(kRateIndex16k, kVoiceHandset, param);
+    Samples speech =
+        signals::to_int16(signals::mix(signals::speech(16000, 2, 1, -25), signals::noise(16000, 2, 2, -55)));
     size_t at = 0;
     for (auto _ : state) {
         step(frames, &speech[at]);
