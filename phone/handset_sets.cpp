@@ -24,12 +24,69 @@ AudioCommonParam handset_common()
     return common;
 }
 
+// ---- Level, in both directions ----
+
+// Talkers from -40 to -15 dBFS come out near -23. A call starts at the largest main gain, so that is kept
+// small, and what a quiet talker lacks is left to the boost, which waits for speech.
+AudioAgcParams levelling_agc()
+{
+    AudioAgcTuning agc{};
+    agc.targetQuarterDb = -13 * 4;  // the peaks of speech lie 10 dB above its level
+    agc.maxGainQuarterDb = 4 * 4;
+    agc.gainStepCentiDb = 5;  // with more, the gain follows single words
+    agc.quietTalkerDb = -14;  // just below the target: the boost goes on where the main gain ends
+    agc.maxBoostQuarterDb = 14 * 4;
+    agc.talkerLevelSmoothingQ10 = 10;
+    agc.boostSmoothingQ10 = 20;   // half a second
+    agc.speechThresholdDb = -40;  // a talker at -50 dBFS still counts
+    agc.pitchLeniency = 1;        // at 3, steady noise passes for speech and gets the boost
+    return pack_agc_params(agc);
+}
+
+// Straight up to peaks of -10 dB, so that levelled speech passes as it is; a shout's last 10 dB become 6.
+AudioDrcParams soft_knee()
+{
+    constexpr int kInputDb[] = {-50, -30, -10, 0};
+    constexpr int kOutputDb[] = {-50, -30, -10, -4};
+    AudioDrcParams drc{};
+    for (int knee = 0; knee < kAudioDrcKnees; ++knee) {
+        drc.inputHalfDb[knee] = static_cast<int8_t>(2 * kInputDb[knee]);
+        drc.outputHalfDb[knee] = static_cast<int8_t>(2 * kOutputDb[knee]);
+    }
+    drc.bottomDb = -60;
+    drc.cutSmoothingQ8 = 64;    // down within two frames
+    drc.liftSmoothingQ8 = 127;  // and up as slowly as it goes
+    return drc;
+}
+
+// Here a real phone corrects its microphone and earpiece. The example has none, and the high-pass takes the rumble.
+AudioEqFirParams flat_eq()
+{
+    AudioEqFirTuning eq{};
+    eq.equaliseTones = 1;  // else a tone from the far end would switch the near end's response too
+    return pack_eq_params(eq);
+}
+
+// 1 dB of room for the codec's overshoots; the pauses are left to the noise reducers.
+AudioLimiterParams limiter()
+{
+    AudioLimiterParams limiter{};
+    limiter.thresholdDb = -2;
+    limiter.limitLevel = -2;
+    return limiter;
+}
+
 }  // namespace
 
 AudioVoiceParams handset(int32_t)
 {
     AudioVoiceParams set{};
-    set.enables = {kVoiceUpEq, kVoiceDnEq};
+    set.enables.up = kVoiceUpAgc | kVoiceUpDrc | kVoiceUpEq | kVoiceUpLimiter;
+    set.enables.down = kVoiceDnAgc | kVoiceDnDrc | kVoiceDnEq | kVoiceDnLimiter;
+    set.agcUp = set.agcDn = levelling_agc();
+    set.drcUp = set.drcDn = soft_knee();
+    set.eqUp = set.eqDn = flat_eq();
+    set.limiterUp = set.limiterDn = limiter();
     set.common = pack_common_param(handset_common());
     return set;
 }

@@ -66,17 +66,8 @@ TEST(FixedCompressor, GatesOnlyTheQuietBands)
         Compressor compressor({depth_db, 0, -55});
         const Signal quiet = tone(kRate, 0.6, 2100, -70);
         const Signal out = compressor.play(mix(tone(kRate, 0.6, 1000, -30), quiet));
-        const auto level_at = [&out](double hz) {
-            double re = 0;
-            double im = 0;
-            for (size_t i = out.size() - 1600; i < out.size(); ++i) {
-                re += out[i] * sine(hz * static_cast<double>(i) / kRate + 0.25);
-                im += out[i] * sine(hz * static_cast<double>(i) / kRate);
-            }
-            return 10 * std::log10(2 * (re * re + im * im)) - 20 * std::log10(1600 * kFullScale);
-        };
-        EXPECT_NEAR(level_at(1000), -30, 0.5);
-        EXPECT_NEAR(level_at(2100), -70 - depth_db, 1);
+        EXPECT_NEAR(level_of_tone_db(out, kRate, 1000), -30, 0.5);
+        EXPECT_NEAR(level_of_tone_db(out, kRate, 2100), -70 - depth_db, 1);
     }
 }
 

@@ -176,6 +176,20 @@ constexpr double sine_with_peak(double peak_dbfs)
     return peak_dbfs - 3.0103;
 }
 
+// Of one frequency, a multiple of 10 Hz, over the signal's last 100 ms.
+inline double level_of_tone_db(const signals::Signal& signal, int rate, double hz)
+{
+    const size_t length = signals::samples_in(0.1, rate);
+    double re = 0;
+    double im = 0;
+    for (size_t i = signal.size() - length; i < signal.size(); ++i) {
+        const double turns = hz * static_cast<double>(i) / rate;
+        re += signal[i] * signals::sine(turns + 0.25);
+        im += signal[i] * signals::sine(turns);
+    }
+    return 20 * std::log10(std::sqrt(2 * (re * re + im * im)) / (static_cast<double>(length) * signals::kFullScale));
+}
+
 // A record filled with chance bytes.
 template <typename Record>
 Record random_record(signals::Random& random)
