@@ -16,7 +16,7 @@
 namespace {
 
 constexpr int kFrames = 3;
-constexpr int kLongFrames = 17;  // and that of the Wiener reducer
+constexpr int kLongFrames = 17;  // passes the start-up of both noise reducers
 
 void fill(std::vector<int16_t>& frame, uint32_t& seed)
 {
