@@ -61,7 +61,8 @@ AudioVqeAecParams earpiece_echo_canceller()
 
 // ---- Noise ----
 
-// Takes 9 to 14 dB of noise out and leaves the voice as well understood as it came.
+// Takes 9 to 13 dB of noise out and leaves the voice as well understood as it came.
+// At 48 kHz the reducer reaches only a faint hiss; settings that reach more harm the voice.
 PmwfParams wiener_nr(int16_t microphones)
 {
     PmwfParams params{};

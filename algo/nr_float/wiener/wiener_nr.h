@@ -9,6 +9,9 @@
 //
 // The first 31 frames are taken for noise. The two lowest bins are always removed,
 // and bin FFT/2 is left alone. The state points into itself and can't be moved.
+//
+// At 48 kHz the noise is taken to be each bin's least power in 20 frames, and at most
+// a faint hiss: noise that can be heard passes almost as it is.
 #pragma once
 
 #include <cstddef>
