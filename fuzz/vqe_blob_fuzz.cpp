@@ -5,6 +5,8 @@
 // after it change one byte of the blob. The first half of the changes comes with
 // Init, the rest with SetParam. One byte left over switches more modules on, two
 // also make the call longer.
+//
+// Slow: a run takes one input in 20.
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>
