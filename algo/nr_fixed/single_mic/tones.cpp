@@ -35,7 +35,8 @@ constexpr std::array<int16_t, kAnrTonalBands> reciprocals_q15()
     return table;
 }
 
-// sum(a b) / sqrt(sum(a^2) sum(b^2))
+// sum(a b)^2 / (sum(a^2) sum(b^2)); 0 for opposite shapes. Without the square, any two
+// humps would pass for alike, and noise for a tone.
 int16_t correlation_of(const int16_t* a, const int16_t* b, int n)
 {
     int64_t ab = 0;
@@ -48,7 +49,11 @@ int16_t correlation_of(const int16_t* a, const int16_t* b, int n)
     }
     const int shift = std::max(32 - headroom64(std::max(aa, bb)), 0);
     const int32_t norm = sqrt64((aa >> shift) * (bb >> shift));
-    return norm > 0 ? sat16(divide_q(sat32(ab >> shift), norm, 15)) : int16_t{0};
+    if (ab <= 0 || norm == 0) {
+        return 0;
+    }
+    const int16_t cosine_q15 = sat16(divide_q(sat32(ab >> shift), norm, 15));
+    return mul_round_q15(cosine_q15, cosine_q15);
 }
 
 }  // namespace

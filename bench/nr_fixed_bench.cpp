@@ -1,0 +1,77 @@
+// The one-microphone reducer and the comfort noise of the fixed-point chain, as a share
+// of real time on one core, on a talker in noise. The reducer's aim at 16 kHz is 0.25 %.
+// Only the module is timed, not the analysis that fills its record.
+#include <benchmark/benchmark.h>
+
+#include <ctime>
+
+#include "algo/nr_fixed/comfort_noise/fmp.h"
+#include "algo/nr_fixed/single_mic/test_anr.h"
+
+namespace {
+
+constexpr double kSeconds = 4;
+
+double thread_seconds()
+{
+    timespec now;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+    return static_cast<double>(now.tv_sec) + 1e-9 * static_cast<double>(now.tv_nsec);
+}
+
+// Plays the talker through `anr`, whose hooks add to `seconds`.
+void play(benchmark::State& state, TestAnr& anr, const double& seconds)
+{
+    const signals::Signal in =
+        signals::mix(signals::speech(anr.rate(), kSeconds * 0.6, 1, -26), signals::noise(anr.rate(), kSeconds, 2, -42, 0.5));
+    for (auto _ : state) {
+        g_stAudioNrGain.downlinkFrames = 0;  // the downlink's tone search keeps running
+        const double before = seconds;
+        anr.run(in);
+        state.SetIterationTime(seconds - before);
+    }
+    state.counters["% of real time"] = 100 * seconds / (kSeconds * static_cast<double>(state.iterations()));
+}
+
+void one_mic_reducer(benchmark::State& state, TestAnr::Direction direction, int16_t rate_index, bool extras)
+{
+    AnrTuning tuning = TestAnr::plain_tuning();
+    tuning.periodDetectLevel = 4;
+    if (extras) {
+        tuning.gainModifyOn = tuning.specVarCheckOn = tuning.bandPostGainOn = 1;
+        tuning.tcsGainModes = 7;
+    }
+    TestAnr anr(direction, tuning, rate_index);
+    double seconds = 0;
+    anr.before_frame = [&] { seconds -= thread_seconds(); };
+    anr.after_frame = [&] { seconds += thread_seconds(); };
+    play(state, anr, seconds);
+}
+BENCHMARK_CAPTURE(one_mic_reducer, uplink, TestAnr::kUp, kRateIndex16k, false)->UseManualTime()->Iterations(20);
+BENCHMARK_CAPTURE(one_mic_reducer, downlink, TestAnr::kDown, kRateIndex16k, false)->UseManualTime()->Iterations(20);
+BENCHMARK_CAPTURE(one_mic_reducer, uplink_all_extras, TestAnr::kUp, kRateIndex16k, true)->UseManualTime()->Iterations(20);
+BENCHMARK_CAPTURE(one_mic_reducer, uplink_32k, TestAnr::kUp, kRateIndex32k, false)->UseManualTime()->Iterations(20);
+
+void fixed_comfort_noise(benchmark::State& state)
+{
+    std::vector<int64_t> memory(fmp_state_bytes(1) / sizeof(int64_t));
+    auto* const fmp = reinterpret_cast<AudioFmpState*>(memory.data());
+    const AudioFmpParams params = {.comfort_noise_on = 1, .comfort_level = 3, .skip_on = 0, .pull_down = 0};
+    AudioFmpInit(fmp, 1, kVoiceHandset);
+    AudioFmpSetParams(fmp, &params);
+
+    TestAnr anr;
+    double seconds = 0;
+    anr.after_frame = [&] {
+        anr.common().aecOutExp = fix::add16(anr.common().aecOutExp, 4);  // every bin counts as emptied
+        AudioFmpStruPara para;
+        seconds -= thread_seconds();
+        AudioFmpStruParaInit(&para, 1, 1, anr.frames.scratch(), nullptr);
+        AudioFmpApply(fmp, &anr.common(), 1, anr.common().mic[0].spectrum, &para);
+        seconds += thread_seconds();
+    };
+    play(state, anr, seconds);
+}
+BENCHMARK(fixed_comfort_noise)->UseManualTime()->Iterations(20);
+
+}  // namespace
