@@ -22,8 +22,8 @@ double thread_seconds()
 // Plays the talker through `anr`, whose hooks add to `seconds`.
 void play(benchmark::State& state, TestAnr& anr, const double& seconds)
 {
-    const signals::Signal in =
-        signals::mix(signals::speech(anr.rate(), kSeconds * 0.6, 1, -26), signals::noise(anr.rate(), kSeconds, 2, -42, 0.5));
+    const signals::Signal in = signals::mix(signals::speech(anr.rate(), kSeconds * 0.6, 1, -26),
+                                            signals::noise(anr.rate(), kSeconds, 2, -42, 0.5));
     for (auto _ : state) {
         g_stAudioNrGain.downlinkFrames = 0;  // the downlink's tone search keeps running
         const double before = seconds;
@@ -49,7 +49,9 @@ void one_mic_reducer(benchmark::State& state, TestAnr::Direction direction, int1
 }
 BENCHMARK_CAPTURE(one_mic_reducer, uplink, TestAnr::kUp, kRateIndex16k, false)->UseManualTime()->Iterations(20);
 BENCHMARK_CAPTURE(one_mic_reducer, downlink, TestAnr::kDown, kRateIndex16k, false)->UseManualTime()->Iterations(20);
-BENCHMARK_CAPTURE(one_mic_reducer, uplink_all_extras, TestAnr::kUp, kRateIndex16k, true)->UseManualTime()->Iterations(20);
+BENCHMARK_CAPTURE(one_mic_reducer, uplink_all_extras, TestAnr::kUp, kRateIndex16k, true)
+    ->UseManualTime()
+    ->Iterations(20);
 BENCHMARK_CAPTURE(one_mic_reducer, uplink_32k, TestAnr::kUp, kRateIndex32k, false)->UseManualTime()->Iterations(20);
 
 void fixed_comfort_noise(benchmark::State& state)

@@ -76,6 +76,54 @@ AudioLimiterParams limiter()
     return limiter;
 }
 
+// ---- One-microphone noise reduction and comfort noise ----
+
+AnrTuning one_mic_reducer()
+{
+    AnrTuning anr = anr_unpack_params({});
+    anr.minGainIdxNormal = anr.minGainIdxLoud = 13;  // 14 dB: deeper takes more from the words than from the noise
+    anr.minGainIdxQuiet = 9;
+    anr.quietNoiseLevel = 40;  // about -80 dBFS
+    anr.loudNoiseLevel = 124;
+    anr.noiseSmoothCoef = 31098;  // the steadiest estimate
+    anr.noiseFloor = 8;
+    anr.vad1Param = 6;
+    anr.vad3ThrA = 816;
+    // A band counts as speech from 1.4 dB over its minimum on. With more, the estimate climbs into the words.
+    anr.vad3ThrB = 151;
+    // In noise the cepstrum misses many vowels, and those would be learnt as noise too.
+    anr.periodDetectLevel = 4;
+    anr.gainCap = 32767;
+    return anr;
+}
+
+// For a faulty microphone. The uplink's rule for loud noise takes too much from the voice, so
+// no noise is to count as that; this costs 3 dB of depth, which the index gives back.
+AnrTuning one_mic_reducer_up()
+{
+    AnrTuning anr = one_mic_reducer();
+    anr.speechLevelThr = 81;
+    anr.minGainIdxNormal = 18;
+    anr.overEstIdx = 11;  // keeps the quicker rule closed between words
+    return anr;
+}
+
+AnrTuning one_mic_reducer_down()
+{
+    AnrTuning anr = one_mic_reducer();
+    anr.overEstIdx = 15;  // the far end's voice has been through a reducer already
+    // Ringing tones and waiting music pass from -55 dBFS on. Long vowels are taken for tones too,
+    // so that verdict lasts only 0.3 s and keeps the depth.
+    anr.noiseCeil = 120;
+    anr.specVarCheckOn = 1;
+    anr.minGainIdxQuiet = anr.minGainIdxNormal;
+    return anr;
+}
+
+// The floor lies below the noise's mean, and frames of random phase add up to 5 dB less than
+// their magnitudes say: three times the floor comes within 3 dB of a vent and of traffic.
+constexpr AudioFmpParams kComfortNoise = {.comfort_noise_on = 1, .comfort_level = 5, .skip_on = 0, .pull_down = -1};
+
 }  // namespace
 
 AudioVoiceParams handset(int32_t)
@@ -88,6 +136,11 @@ AudioVoiceParams handset(int32_t)
     set.eqUp = set.eqDn = flat_eq();
     set.limiterUp = set.limiterDn = limiter();
     set.common = pack_common_param(handset_common());
+    set.enables.up |= kVoiceUpAnr;
+    set.enables.down |= kVoiceDnAnr;
+    set.anrUp = anr_pack_params(one_mic_reducer_up());
+    set.anrDn = anr_pack_params(one_mic_reducer_down());
+    set.fmp = kComfortNoise;
     return set;
 }
 

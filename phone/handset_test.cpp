@@ -75,6 +75,19 @@ TEST(Handset, WithAFaultyMainMicrophoneSendsTheOther)
     EXPECT_NEAR(signals::level_db(call.send({signals::silence(16000, 2), signals::speech(16000, 2, 1, -26)})), -26, 10);
 }
 
+TEST(Handset, TakesTheFarEndsNoiseButNotItsRingingTone)
+{
+    constexpr int kRate = 16000;
+    forget_earlier_calls();
+    AudioVoiceParams set = example_phone::handset(kRate);
+    set.enables.down &= kVoiceDnAnr;
+    HandsetCall call(set, kRate);
+    const Signal ringing = signals::followed_by(signals::silence(kRate, 2), signals::tone(kRate, 3, 425, -20));
+    const Signal played = call.receive(signals::mix(ringing, signals::noise(kRate, 5, 1, -45, 0.5)));
+    EXPECT_LT(signals::level_db(played, kRate, 1, 2), -45 - 10);
+    EXPECT_NEAR(signals::level_db(played, kRate, 4, 5), -20, 1);
+}
+
 // A checksum changes only with the sound: when that is meant, take the new one.
 TEST(Handset, AWholeCallGivesTheSameBitsEverywhere)
 {
@@ -101,8 +114,8 @@ TEST(Handset, AWholeCallGivesTheSameBitsEverywhere)
     const Signal sent = call.send({microphone(1, 0), microphone(2, -12)}, {far_end});
     EXPECT_NEAR(signals::level_db(played, kRate, 1, 3), -20, 8);
     EXPECT_NEAR(signals::level_db(sent, kRate, 3.2, 5), -26, 8);
-    EXPECT_EQ(checksum(played), 1589084610u);
-    EXPECT_EQ(checksum(sent), 1789670917u);
+    EXPECT_EQ(checksum(played), 560258639u);
+    EXPECT_EQ(checksum(sent), 3623102594u);
 }
 
 }  // namespace

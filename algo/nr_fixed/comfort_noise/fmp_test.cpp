@@ -21,8 +21,7 @@ constexpr AudioFmpParams kComfort = {.comfort_noise_on = 1, .comfort_level = 4, 
 class Uplink {
 public:
     explicit Uplink(int16_t rate_index = kRateIndex16k, const AudioFmpParams& params = kComfort)
-        : anr(TestAnr::kUp, TestAnr::plain_tuning(), rate_index),
-          memory_(fmp_state_bytes(rate_index) / sizeof(int64_t))
+        : anr(TestAnr::kUp, TestAnr::plain_tuning(), rate_index), memory_(fmp_state_bytes(rate_index) / sizeof(int64_t))
     {
         EXPECT_EQ(AudioFmpInit(&state(), rate_index != kRateIndex8k, kVoiceHandset), kFmpOk);
         EXPECT_EQ(AudioFmpSetParams(&state(), &params), kFmpOk);
@@ -85,8 +84,10 @@ TEST(Fmp, ChecksItsParametersInOrderAndGivesThemBack)
     const struct {
         AudioFmpParams params;
         FmpCode code;
-    } cases[] = {{{2, 0, 0, -2}, kFmpSwitchOutOfRange}, {{1, 0, 0, -2}, kFmpLevelOutOfRange},
-                 {{1, 11, 0, 0}, kFmpLevelOutOfRange},  {{1, 10, 0, -2}, kFmpPullDownOutOfRange},
+    } cases[] = {{{2, 0, 0, -2}, kFmpSwitchOutOfRange},
+                 {{1, 0, 0, -2}, kFmpLevelOutOfRange},
+                 {{1, 11, 0, 0}, kFmpLevelOutOfRange},
+                 {{1, 10, 0, -2}, kFmpPullDownOutOfRange},
                  {{0, 10, -7, 127}, kFmpOk}};
     Uplink up;
     for (const auto& c : cases) {

@@ -37,7 +37,8 @@ Signal vowel(double hz)
 {
     Signal sound = noise(kRate, 0.3, 1, -55);
     for (int harmonic = 1; harmonic * hz < 3900; ++harmonic) {
-        sound = mix(sound, delayed(tone(kRate, 0.3, harmonic * hz, -35), static_cast<size_t>(harmonic * harmonic % 41)));
+        sound =
+            mix(sound, delayed(tone(kRate, 0.3, harmonic * hz, -35), static_cast<size_t>(harmonic * harmonic % 41)));
     }
     return sound;
 }
@@ -253,9 +254,8 @@ TEST(Coherence, FollowsItsFormulaAtEveryLevel)
 {
     for (const double level_dbfs : {-70, -10}) {
         const Signal first = noise(kRate, 0.5, 1, level_dbfs);
-        const std::pair<Signal, double> cases[] = {{scaled(delayed(first, 2), -6), 1},
-                                                   {noise(kRate, 0.5, 2, level_dbfs), 0.12},
-                                                   {silence(kRate, 0.5), 0}};
+        const std::pair<Signal, double> cases[] = {
+            {scaled(delayed(first, 2), -6), 1}, {noise(kRate, 0.5, 2, level_dbfs), 0.12}, {silence(kRate, 0.5), 0}};
         for (const auto& [second, expected] : cases) {
             std::vector<int64_t> power1(256), power2(256), cross(512);
             Flags coherence_q15(256);

@@ -74,7 +74,7 @@ void move_background(AnrVadState& vad, const int32_t* levels_db_q15, bool near, 
     }
 }
 
-// The extra point lets one louder frame pass before the verdict changes back.
+// True after 0.2 s of silence, until the first louder frame.
 bool count_silence(AnrVadState& vad, bool silent)
 {
     const int score = silent ? vad.silent_score + 1 : std::max(vad.silent_score - 2, 0);

@@ -15,7 +15,7 @@ constexpr std::array<int16_t, kMinGains> min_gain_table()
 {
     constexpr double kOneDbDown = 0.89125093813374556;
     std::array<int16_t, kMinGains> table{};
-    double gain = 32768;
+    double gain = 32767;
     for (int16_t& entry : table) {
         gain *= kOneDbDown;
         entry = sat16(constmath::round(gain));

@@ -32,7 +32,8 @@ double reduction_db(TestAnr& anr, const Signal& in, double from_s, double to_s)
 // A talker from 2 s to 4 s, in 5 s of noise.
 struct Scene {
     explicit Scene(int rate)
-        : talker(followed_by(silence(rate, 2), speech(rate, 2, 3, -26))), heard(mix(talker, noise(rate, 5, 1, -44, 0.5)))
+        : talker(followed_by(silence(rate, 2), speech(rate, 2, 3, -26))),
+          heard(mix(talker, noise(rate, 5, 1, -44, 0.5)))
     {
     }
     Signal talker;
@@ -51,7 +52,7 @@ TEST(AnrSound, TakesSteadyNoiseAndKeepsTheTalkerAtEveryRate)
             EXPECT_NEAR(level_db(scene.heard, rate, 1, 1.9) - level_db(out, rate, 1, 1.9), 15, 2);
             EXPECT_GT(level_db(scene.heard, rate, 4.4, 4.9) - level_db(out, rate, 4.4, 4.9), 12);
             EXPECT_GT(kept_db(scene.talker, out), direction == TestAnr::kUp ? -3.5 : -1.5)
- << "the uplink also takes from the voice below 400 Hz";
+                << "the uplink also takes from the voice below 400 Hz";
         }
     }
 }
@@ -62,9 +63,8 @@ TEST(AnrSound, GoesAsDeepAsItsIndexSays)
         uint8_t index, speech_level_thr;
         double noise_dbfs, depth_db;
     } cases[] = {
-        {8, 25, -40, 9},   {19, 25, -40, 20},
-        {8, 81, -40, 6},                      // noise below the threshold
-        {0, 25, -70, 18},  {0, 25, -35, 26},  // by each band's noise
+        {8, 25, -40, 9},  {19, 25, -40, 20}, {8, 81, -40, 6},  // noise below the threshold
+        {0, 25, -70, 18}, {0, 25, -35, 26},                    // by each band's noise
     };
     for (const auto& c : cases) {
         AnrTuning tuning = TestAnr::plain_tuning();
@@ -133,7 +133,8 @@ TEST(AnrSound, EveryExtraStillReducesAndKeeps)
 TEST(AnrSound, TheUpperBandPassesAHissAndObeysItsCap)
 {
     constexpr int kWideRate = 32000;
-    const Signal in = mix(noise(kWideRate, 2, 1, -60), followed_by(silence(kWideRate, 1.5), noise(kWideRate, 0.1, 2, -25)));
+    const Signal in =
+        mix(noise(kWideRate, 2, 1, -60), followed_by(silence(kWideRate, 1.5), noise(kWideRate, 0.1, 2, -25)));
     const auto loss_db = [&](int16_t cap_bin, uint16_t cap_q15) {
         AnrTuning tuning = TestAnr::plain_tuning();
         tuning.gainCapBin = cap_bin;

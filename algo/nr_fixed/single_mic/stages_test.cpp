@@ -33,9 +33,9 @@ TEST(AnrStages, BandsAndLevelDoNotDependOnTheFramesHeadroom)
             const auto in = direction == TestAnr::kUp ? anr.frames.main_mic() : anr.frames.downlink();
             const auto power = [&](int first, int count) {
                 const int32_t* const words = in.bins + 2 * first;
-                return std::ldexp(std::inner_product(words, words + 2 * count, words, 0.0, std::plus{},
-                                                     std::multiplies<double>{}),
-                                  -2 * in.exponent);
+                return std::ldexp(
+                    std::inner_product(words, words + 2 * count, words, 0.0, std::plus{}, std::multiplies<double>{}),
+                    -2 * in.exponent);
             };
             for (const auto& b : bands) {
                 EXPECT_NEAR(anr.state().magnitude[b.band] / (512 * std::sqrt(power(b.first_bin, b.bins))), 1, 0.01);
@@ -61,7 +61,8 @@ TEST(AnrStages, TheDetectorsTellPausesFromSpeech)
             SCOPED_TRACE(testing::Message() << "direction " << int{direction} << ", seed " << seed);
             anr.run(noise(kRate, 1.6, seed++, -55));
             EXPECT_GT(anr.share_of_frames(noise(kRate, 1, seed++, -55), finds_noise), 0.6);
-            EXPECT_LT(anr.share_of_frames(mix(speech(kRate, 2, 3, -26), noise(kRate, 2, seed++, -55)), finds_noise), 0.35);
+            EXPECT_LT(anr.share_of_frames(mix(speech(kRate, 2, 3, -26), noise(kRate, 2, seed++, -55)), finds_noise),
+                      0.35);
         }
     }
 }
@@ -73,7 +74,8 @@ TEST(AnrStages, TheShapeDetectorNeedsAHistoryNoiseAndNoVoice)
         std::vector<int32_t> frame(kAnrSummaries, 300000);
         std::vector<int32_t> noise_estimate(kAnrSummaries, 100000);
         frame[10] = peak;
-        return Zelvo_ANR_VAD2_Frame(&anr.state().vad, frames, frame.data(), noise_estimate.data(), noisy, 0, voiced_count);
+        return Zelvo_ANR_VAD2_Frame(&anr.state().vad, frames, frame.data(), noise_estimate.data(), noisy, 0,
+                                    voiced_count);
     };
     for (int32_t frames = 1; frames < 150; ++frames) {
         ASSERT_EQ(verdict(frames, 300000, 1, 0), 0);
@@ -177,7 +179,8 @@ TEST(AnrStages, CepstralSmoothingKeepsTheScaleOfASmoothSpectrum)
     std::ranges::fill(anr.state().cepstrum_q15, 0);
     std::vector<int32_t> speech_estimate(257);
     for (size_t k = 0; k < speech_estimate.size(); ++k) {
-        speech_estimate[k] = static_cast<int32_t>(1e6 * std::exp(std::cos(constmath::kPi * static_cast<double>(k) / 128)));
+        speech_estimate[k] =
+            static_cast<int32_t>(1e6 * std::exp(std::cos(constmath::kPi * static_cast<double>(k) / 128)));
     }
     const std::vector<int32_t> noise_estimate(257, 250000);
     AnrCepstrumWork work;
