@@ -26,19 +26,20 @@ AudioCommonParam handset_common()
 
 // ---- Level, in both directions ----
 
-// Talkers from -40 to -15 dBFS come out near -23. A call starts at the largest main gain, so that is kept
-// small, and what a quiet talker lacks is left to the boost, which waits for speech.
+// Talkers from -40 to -15 dBFS come out near -23. A call starts at the largest main gain, which would lift the
+// noise before the first word: so the main gain only lowers, and all lifting is left to the boost, which waits
+// for speech.
 AudioAgcParams levelling_agc()
 {
     AudioAgcTuning agc{};
     agc.targetQuarterDb = -13 * 4;  // the peaks of speech lie 10 dB above its level
-    agc.maxGainQuarterDb = 4 * 4;
+    agc.maxGainQuarterDb = 0;
     agc.gainStepCentiDb = 5;  // with more, the gain follows single words
-    agc.quietTalkerDb = -14;  // just below the target: the boost goes on where the main gain ends
-    agc.maxBoostQuarterDb = 14 * 4;
+    agc.quietTalkerDb = -14;  // just below the target: a talker is either lowered or lifted
+    agc.maxBoostQuarterDb = 18 * 4;
     agc.talkerLevelSmoothingQ10 = 10;
     agc.boostSmoothingQ10 = 20;   // half a second
-    agc.speechThresholdDb = -40;  // a talker at -50 dBFS still counts
+    agc.speechThresholdDb = -45;  // a talker at -50 dBFS still counts
     agc.pitchLeniency = 1;        // at 3, steady noise passes for speech and gets the boost
     return pack_agc_params(agc);
 }
