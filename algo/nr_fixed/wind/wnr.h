@@ -12,6 +12,21 @@ struct AudioWnrState;
 // Bytes to reserve for a state, by band.
 constexpr uint32_t kAudioWnrStateBytes[2] = {11416, 18840};
 
+enum AudioWnrCode : int32_t {
+    kWnrNullState = -1,  // or no shared record
+    kWnrNullParams = -5,
+    kWnrNullFrame = -8,
+    kWnrNullSecondFrame = -9,
+    kWnrGuardBroken = -12,
+    kWnrBadBand = -15,
+    kWnrBadEnable = -16,
+    kWnrBadMode = -18,
+    kWnrBadHoldLimit = -19,
+    kWnrBadThreshold = -25,
+    kWnrBadStrength = -33,
+    kWnrBadSmoothing = -34,
+};
+
 // The start of the noise reducers' shared block as this one reads it. Only stored.
 struct [[gnu::packed]] AudioWnrParams {
     uint8_t enable;      // 0, 1
@@ -32,5 +47,13 @@ TALKWELL_API int32_t AudioWnrGetParams(const AudioWnrState* state, AudioWnrParam
 TALKWELL_API int32_t AudioWnrApply(AudioWnrState* state, AudioCommonState* common, const int16_t* frame,
                                    const int16_t* second_frame, int32_t count, AudioMaintainTrace* trace,
                                    void* scratch);
+
+// Pieces of the functions above.
+TALKWELL_API void Zelvo_WNR_InitMemDetect(AudioWnrState* state);
+TALKWELL_API int32_t Zelvo_WNR_MemErrDetect(const AudioWnrState* state);
+// Where a wind detector would work; it does nothing.
+TALKWELL_API void Zelvo_WNR_Process(AudioWnrState* state, AudioCommonState* common, const int16_t* frame,
+                                    const int16_t* second_frame, int32_t count, AudioMaintainTrace* trace,
+                                    void* scratch);
 
 }  // extern "C"

@@ -1,0 +1,155 @@
+// The hands-free beam's state and stages, for its own files.
+//
+// A value with an exponent e stands for mantissa * 2^-e.
+#pragma once
+
+#include "algo/nr_fixed/handsfree/hfnr.h"
+
+namespace hfnr {
+
+enum Microphone { kMic1, kMic2, kMic3, kMics };
+constexpr int kPairs = 2;  // microphones 1 and 2, each with microphone 3
+
+// At 16 kHz; at 8 kHz half of each is used.
+constexpr int kMaxFrame = 160;
+constexpr int kMaxFft = 512;
+constexpr int kMaxBins = kMaxFft / 2 + 1;
+constexpr int kMaxShortFft = 256;  // of the direction finder
+constexpr int kMaxShortBins = kMaxShortFft / 2 + 1;
+constexpr int kShortBlocks = 3;
+
+constexpr int16_t kNoAngle = -3200;
+
+struct Complex32 {
+    int32_t re, im;
+};
+
+template <int kFft>
+struct SpectrumOf {
+    int32_t words[kFft + 2];  // re, im
+    int32_t exponent;
+
+    Complex32 operator[](int bin) const { return {words[2 * bin], words[2 * bin + 1]}; }
+};
+using Spectrum = SpectrumOf<kMaxFft>;
+using ShortSpectrum = SpectrumOf<kMaxShortFft>;
+
+// kParts: 1 for powers, 2 for complex values.
+template <int kParts>
+struct ScaledBins {
+    int32_t mantissas[kParts * kMaxShortBins];
+    int8_t exponents[kMaxShortBins];
+};
+
+// One bin's Hermitian matrix of E[Xi conj(Xj)].
+struct Covariance {
+    int32_t r11, r22, r33;
+    Complex32 r21, r31, r32;
+    int32_t exponent;
+};
+
+struct HighPass {
+    int32_t x2_q30, x1_q30, y2_q30, y1_q30;
+};
+
+struct LevelTracker {
+    int32_t energy;
+    int32_t frames_below_speech;
+    int32_t frames_above_noise;
+    int32_t speech_db_q15;
+    int32_t noise_db_q15;
+};
+
+struct DirectionWork {
+    ShortSpectrum blocks[kMics][kShortBlocks];
+    ScaledBins<1> powers[kMics];
+    ScaledBins<2> crosses[kPairs];
+    int16_t cosines_q15[kPairs][kMaxBins];
+    int32_t buffers[2][kMaxShortFft + 2];
+};
+
+// One frame's spectra, in the caller's scratch.
+struct Frame {
+    Spectrum spectra[kMics];
+    int32_t windowed[kMaxFft + 2];
+    int32_t reference[kMaxBins];  // magnitudes
+    int32_t beam[kMaxBins];
+    int32_t limits_q15[kMaxBins];
+    int16_t beam_gains_q15[kMaxBins];
+};
+
+}  // namespace hfnr
+
+struct alignas(8) AudioHfnrState {
+    uint32_t head_guards[2];
+    uint32_t frame_count;
+    int16_t window_length;  // 30 ms
+    int16_t frame_length;
+    int16_t histories[hfnr::kMics][2 * hfnr::kMaxFrame];
+    uint32_t history_guard;
+
+    AudioHfnrParams params;
+    uint16_t band;
+    hfnr::HighPass high_passes[hfnr::kMics];
+    int32_t frame_energy;  // of microphone 1
+    int16_t update_count;  // of the noise covariance
+    int16_t steering_degrees_q5;
+    int16_t fft_length;
+    int16_t bins;
+    int16_t short_fft_length;
+    hfnr::Covariance noise[hfnr::kMaxBins];
+    hfnr::Complex32 steering_q31[hfnr::kMaxBins][hfnr::kPairs];  // microphone 3 has 1
+    bool noise_frame;
+
+    uint32_t guard_before_gains;
+    int16_t further_gains_q15[hfnr::kMaxBins];  // beyond the beam's, smoothed
+    int16_t mean_gain_q15;
+    int16_t depth_q15;
+    int16_t keep_q15;  // of the further gains
+    int16_t mean_shift;
+    uint32_t guard_after_gains;
+
+    hfnr::LevelTracker levels;
+    hfnr::DirectionWork direction;
+    bool noise_bins[hfnr::kMaxBins];  // of a noise frame, those that come from elsewhere too
+    uint32_t work_guard;
+
+    int16_t windows[hfnr::kMics][hfnr::kMaxFft];  // 30 ms, then zeros
+    hfnr::Spectrum beam;
+    uint32_t tail_guard;
+};
+static_assert(sizeof(AudioHfnrState) <= kAudioHfnrStateBytes);
+
+extern "C" {
+
+// ---- analysis.cpp ----
+
+// Fills the state's windows and frame energy.
+void Zelvo_Hfnr_PreProcess(AudioHfnrState* state, const int16_t* const* frames);
+// Of samples in Q16, which it overwrites. Returns the exponent.
+int32_t Zelvo_hfnr_FFT(int32_t length, int32_t* samples_q16, int32_t* spectrum);
+void Zelvo_Hfnr_CalcSpec(const hfnr::Spectrum* spectrum, int32_t bins, int32_t fraction_bits, int32_t* magnitudes);
+void zelvo_ssl_snrJudge(hfnr::LevelTracker* levels, int32_t frame_energy);
+
+// ---- direction.cpp: a cosine is positive when the sound reaches microphone 3 first ----
+
+int16_t Zelvo_Hfnr_Gcc_Angle(AudioHfnrState* state, int pair, int32_t spacing_metres_q15);
+void zelvo_Hfnr_PhaseUnwrapScale(const int32_t* cross, int32_t short_bins, int32_t spacing_metres_q15,
+                                 int16_t* cosines_q15);
+
+// ---- beam.cpp ----
+
+// Finds the directions, learns the noise and fills the state's beam.
+void Zelvo_Hfnr_Mvdr(AudioHfnrState* state, const hfnr::Spectrum* spectra);
+
+}  // extern "C"
+
+namespace hfnr {
+
+// Sets noise_frame and noise_bins.
+void find_directions(AudioHfnrState& state);
+
+// From the beam to the gains of the caller's record. Returns their mean before the caller's limit.
+int16_t find_gains(AudioHfnrState& state, Frame& frame, int16_t* gains_q15);
+
+}  // namespace hfnr

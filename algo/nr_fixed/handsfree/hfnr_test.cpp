@@ -1,0 +1,204 @@
+#include "algo/nr_fixed/handsfree/hfnr.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "algo/common/test_tools.h"
+#include "algo/nr_fixed/handsfree/hfnr_state.h"
+#include "algo/voice/test_chain.h"
+
+namespace {
+
+using namespace signals;
+
+// At 16 kHz sound takes four samples from microphone 1 to 3, and two from 2 to 3.
+constexpr AudioHfnrParams kParams = {kHfnrBeam | kHfnrHighPass, 0, 2818, 1409, 90, 0, 8192, 0, 128, 32, 0, {}};
+
+// What microphones 1, 2 and 3 hear of a source on one of the axes, with a little noise of their own.
+std::vector<Signal> from(int degrees, const Signal& source, int rate)
+{
+    const int lead1 = degrees == 0 ? 4 : degrees == 180 ? -4 : 0;
+    const int lead2 = degrees == 90 ? 2 : degrees == 270 ? -2 : 0;
+    std::vector<Signal> heard;
+    for (const int lead : {lead1, lead2, 0}) {
+        const double seconds = static_cast<double>(source.size()) / rate;
+        heard.push_back(mix(delayed(source, static_cast<size_t>((4 - lead) * rate / 16000)),
+                            noise(rate, seconds, static_cast<uint32_t>(10 + heard.size()), -85)));
+    }
+    return heard;
+}
+
+struct Beam {
+    explicit Beam(const AudioHfnrParams& params = kParams, uint16_t band = 1) : frame_length(80u << band)
+    {
+        EXPECT_EQ(AudioHfnrInit(state, band), 0);
+        EXPECT_EQ(AudioHfnrSetParams(state, &params), 0);
+    }
+
+    // Returns the mean gain of the last frame between 0.5 and 3.5 kHz, dB.
+    double play(const std::vector<Signal>& heard, int16_t earlier_gain_q15 = 32767)
+    {
+        const std::vector<int16_t> mics[] = {to_int16(heard[0]), to_int16(heard[1]), to_int16(heard[2])};
+        for (size_t at = 0; at + frame_length <= mics[0].size(); at += frame_length) {
+            std::fill_n(gains, kHfGainBins, earlier_gain_q15);
+            EXPECT_EQ(
+                AudioHfnrApply(state, &mics[0][at], &mics[1][at], &mics[2][at], gains, nullptr, &scratch, nullptr), 0);
+            for (const int16_t gain : gains) {
+                checksum.add(int32_t{gain});
+            }
+        }
+        return level_db(std::vector(gains + 16, gains + 112));
+    }
+
+    std::vector<uint64_t> memory = std::vector<uint64_t>(kAudioHfnrStateBytes / 8);
+    AudioHfnrState* const state = reinterpret_cast<AudioHfnrState*>(memory.data());
+    alignas(8) hfnr::Frame scratch;
+    int16_t gains[kHfGainWords] = {};
+    size_t frame_length;
+    Crc32 checksum;
+};
+
+TEST(HandsFreeBeam, WeakensASourceOutsideAndKeepsTheTalkerAtEveryRate)
+{
+    for (const uint16_t rate_index : {kRateIndex8k, kRateIndex16k, kRateIndex32k}) {
+        for (const int outside : {0, 270}) {
+            AudioVoiceParams params = ready_voice_params(kVoiceUpHfnr | kVoiceUpEq);
+            params.reducer.hfnr = kParams;
+            change_common(params, [](AudioCommonParam& common) {
+                common.micNum = 3;
+                common.slotInput[2] = 2;
+            });
+            TestChain chain(params, voice_config(kVoiceHandsFree, rate_index));
+            params.reducer.hfnr.switches = 0;  // at 32 kHz the upper band goes either way
+            TestChain without(params, voice_config(kVoiceHandsFree, rate_index));
+            const int rate = chain.rate();
+            const auto change_db = [&](int degrees, uint32_t seed) {
+                std::vector<Signal> heard = from(degrees, speech(rate, 2, seed, -26), rate);
+                std::swap(heard[1], heard[2]);  // the chain's second input is the corner
+                return level_db(chain.send(heard), rate, 1, 2) - level_db(without.send(heard), rate, 1, 2);
+            };
+            EXPECT_LT(change_db(outside, 1), -15) << rate << " Hz, from " << outside;
+            EXPECT_NEAR(change_db(90, 2), 0, 1) << rate << " Hz, after " << outside;
+        }
+    }
+}
+
+TEST(HandsFreeBeam, FindsTheDirectionOfTheFrameAndOfEachBin)
+{
+    for (const auto& [degrees, cos13, cos23] : {std::tuple{0, -1, 0}, {90, 0, -1}, {180, 1, 0}, {270, 0, 1}}) {
+        Beam beam;
+        beam.play(from(degrees, noise(16000, 0.1, 1, -30), 16000));
+        EXPECT_NEAR(Zelvo_Hfnr_Gcc_Angle(beam.state, 0, kParams.spacing13MetresQ15), cos13 * 32768, 700) << degrees;
+        EXPECT_NEAR(Zelvo_Hfnr_Gcc_Angle(beam.state, 1, kParams.spacing23MetresQ15), cos23 * 32768, 700) << degrees;
+        EXPECT_NEAR(beam.state->direction.cosines_q15[0][200], cos13 * 32768, 1500) << "three turns unwrapped";
+        EXPECT_EQ(beam.state->noise_frame, degrees == 0 || degrees == 270);
+    }
+    const int32_t cross[] = {1000, 0, 1000, 10};
+    int16_t cosines_q15[3];
+    zelvo_Hfnr_PhaseUnwrapScale(cross, 2, 511, cosines_q15);
+    EXPECT_GT(cosines_q15[2], 0) << "a spacing below 1.6 cm must not mirror the direction";
+}
+
+TEST(HandsFreeBeam, GivesUnityUntilItHasHeardNoiseAndWhenItIsOff)
+{
+    const std::vector<Signal> outside = from(0, noise(16000, 0.5, 1, -20), 16000);
+    for (const uint16_t switches : {0, kHfnrBeam | kHfnrNoAngle}) {
+        AudioHfnrParams params = kParams;
+        params.switches = switches;
+        Beam off(params);
+        EXPECT_NEAR(off.play(outside, 1000), 0, 0.001);
+        EXPECT_EQ(off.gains[kHfnrWord], 1);
+    }
+    Beam beam;
+    EXPECT_NEAR(beam.play(from(90, noise(16000, 0.2, 1, -20), 16000)), 0, 0.001);
+    EXPECT_NEAR(beam.play(from(0, noise(16000, 0.04, 1, -20), 16000)), 0, 0.001);
+    EXPECT_LT(beam.play(outside), -30);
+    EXPECT_EQ(beam.gains[kHfnrWord], 0) << "the AGC measures a loud noise before it is taken out";
+    EXPECT_EQ(beam.checksum.value(), 786298646u) << "the same on every processor";
+}
+
+TEST(HandsFreeBeam, LowersOnlyWhatTheNoiseReducerLeftAndFollowsTheReference)
+{
+    std::vector<Signal> talker = from(90, noise(16000, 0.3, 2, -20), 16000);
+    Beam beam;
+    const std::vector<Signal> outside = from(0, noise(16000, 0.5, 1, -20), 16000);
+    const double alone_db = beam.play(outside);
+    EXPECT_NEAR(beam.play(outside, 3277), alone_db + 20, 4);
+
+    // Microphone 1 a little louder: against microphone 3 less of the beam seems lost.
+    talker[0] = scaled(talker[0], 3);
+    const double against_first_db = beam.play(talker);
+    beam.gains[kHfnrSwap] = 1;
+    EXPECT_GT(beam.play(talker), against_first_db + 1);
+}
+
+TEST(HandsFreeBeam, PassesTheTalkerAfterSilenceFullScaleAndFaultyMicrophones)
+{
+    const Signal loud = noise(16000, 0.5, 1, 10);
+    const Signal none = silence(16000, 0.5);
+    Beam beam;
+    for (const std::vector<Signal>& trouble : {std::vector{none, none, none},
+                                               from(0, loud, 16000),
+                                               {loud, loud, loud},
+                                               {loud, none, delayed(loud, 4)},
+                                               {none, loud, none}}) {
+        beam.play(trouble);
+        EXPECT_GT(beam.play(from(90, noise(16000, 0.3, 2, -26), 16000)), -1.5);
+    }
+    // A beam would put all its trust in the microphone that hears no noise.
+    Beam two;
+    two.play({loud, none, delayed(loud, 4)});
+    EXPECT_GT(two.play({loud, none, loud}), -1.5);
+}
+
+TEST(HandsFreeBeam, RefusesWhatIsOutOfRangeAndKeepsWhatItHad)
+{
+    using Params = AudioHfnrParams;
+    const std::pair<std::function<void(Params&)>, AudioHfnrCode> cases[] = {
+        {[](Params& p) { p.switches = 16; }, kHfnrBadSwitches},
+        {[](Params& p) { p.angleDegrees = 360, p.spacing13MetresQ15 = 9831; }, kHfnrBadAngle},
+        {[](Params& p) { p.unusedAngle = 5761; }, kHfnrBadUnusedAngle},
+        {[](Params& p) { p.spacing13MetresQ15 = 9831; }, kHfnrBadSpacing},
+        {[](Params& p) { p.spacing23MetresQ15 = 6555; }, kHfnrBadSpacing},
+        {[](Params& p) { p.directionRatioQ14 = 16385; }, kHfnrBadDirectionRatio},
+        {[](Params& p) { p.unusedRatio = 16385; }, kHfnrBadUnusedRatio},
+        {[](Params& p) { p.angleOffsetDegreesQ5 = -1441; }, kHfnrBadAngleOffset}};
+    Beam beam;
+    for (const auto& [change, code] : cases) {
+        Params params = kParams;
+        change(params);
+        EXPECT_EQ(AudioHfnrSetParams(beam.state, &params), code);
+    }
+    Params kept{};
+    kept.unread = 7;
+    ASSERT_EQ(AudioHfnrGetParams(beam.state, &kept), 0);
+    EXPECT_EQ(std::exchange(reinterpret_cast<uint8_t*>(&kept)[offsetof(Params, unread)], 0), 7);
+    EXPECT_EQ(std::memcmp(&kept, &kParams, sizeof kept), 0);
+    EXPECT_EQ(AudioHfnrInit(beam.state, 2), kHfnrBadBand);
+
+    const int16_t frame[160] = {};
+    EXPECT_EQ(AudioHfnrApply(beam.state, frame, nullptr, frame, beam.gains, nullptr, nullptr, nullptr),
+              kHfnrNullScratch);
+    EXPECT_EQ(AudioHfnrApply(beam.state, frame, nullptr, frame, beam.gains, nullptr, &beam.scratch, nullptr),
+              kHfnrNullFrame);
+    beam.state->work_guard = 0;
+    EXPECT_EQ(AudioHfnrApply(beam.state, frame, frame, frame, beam.gains, nullptr, &beam.scratch, nullptr),
+              kHfnrGuardBroken);
+    EXPECT_EQ(beam.state->frame_count, 0u);
+}
+
+TEST(HandsFreeBeam, PowersAndTablesHaveTheirValues)
+{
+    const int32_t spectrum[] = {3, -4, INT32_MIN, 0};
+    int32_t mantissas[2];
+    int8_t exponents[2];
+    zelvo_Hfnr_Complex_Conj_MultSelf(spectrum, 2, 1, mantissas, exponents);
+    EXPECT_EQ(std::ldexp(mantissas[0], -exponents[0]), 25.0 / 4);
+    EXPECT_EQ(std::ldexp(mantissas[1], -exponents[1]), std::ldexp(1.0, 60));
+    EXPECT_EQ(
+        (std::vector<int>{zelvo_hfnr_mvdrWinCoef_16k[0], zelvo_hfnr_mvdrWinCoef_16k[128], zelvo_hfnr_phasic_diff[256]}),
+        (std::vector{5, 32767, 18703}));
+}
+
+}  // namespace

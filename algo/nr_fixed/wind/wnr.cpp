@@ -1,0 +1,138 @@
+#include "algo/nr_fixed/wind/wnr.h"
+
+#include <cstring>
+
+#include "algo/fixed_frame/exchange.h"
+#include "algo/fixed_frame/tables.h"
+
+// The head of the block. Zeros follow, up to two guard words at the end of its band's size.
+struct AudioWnrState {
+    uint32_t guard;
+    int16_t band;
+    int16_t window_length;  // 20 ms
+    int16_t frame_length;
+    int16_t fft_length;
+    AudioWnrParams params;
+    uint32_t frame_count;
+};
+
+namespace {
+
+constexpr uint32_t kGuard = 0x6aaaaaaa;
+constexpr uint32_t kFrameCountEnd = 0xFFFFFFA1;
+constexpr uint32_t kFrameCountRestart = 1000;
+
+size_t words_in(const AudioWnrState& state)
+{
+    return kAudioWnrStateBytes[state.band == 0 ? 0 : 1] / sizeof(uint32_t);
+}
+
+int32_t check_params(const AudioWnrParams& params)
+{
+    const struct {
+        bool bad;
+        AudioWnrCode code;
+    } rules[] = {{params.enable > 1, kWnrBadEnable},
+                 {params.mode > 2, kWnrBadMode},
+                 {params.strength > 4, kWnrBadStrength},
+                 {params.holdLimit < 10 || params.holdLimit > 30000, kWnrBadHoldLimit},
+                 {params.threshold < 10 || params.threshold > 126, kWnrBadThreshold},
+                 {params.smoothing > 10, kWnrBadSmoothing}};
+    for (const auto& rule : rules) {
+        if (rule.bad) {
+            return rule.code;
+        }
+    }
+    return 0;
+}
+
+}  // namespace
+
+extern "C" {
+
+int32_t AudioWnrInit(AudioWnrState* state, uint16_t band)
+{
+    if (state == nullptr) {
+        return kWnrNullState;
+    }
+    if (band > kRateIndex16k) {
+        return kWnrBadBand;
+    }
+    std::memset(state, 0, kAudioWnrStateBytes[band]);
+    const fixed_frame::Geometry& geometry = fixed_frame::geometry(band);
+    state->band = static_cast<int16_t>(band);
+    state->window_length = geometry.win20_len;
+    state->frame_length = geometry.frame_len;
+    state->fft_length = geometry.fft_len;
+    Zelvo_WNR_InitMemDetect(state);
+    return 0;
+}
+
+int32_t AudioWnrSetParams(AudioWnrState* state, const AudioWnrParams* params)
+{
+    if (state == nullptr) {
+        return kWnrNullState;
+    }
+    if (params == nullptr) {
+        return kWnrNullParams;
+    }
+    const int32_t code = check_params(*params);
+    if (code == 0) {
+        state->params = *params;
+    }
+    return code;
+}
+
+int32_t AudioWnrGetParams(const AudioWnrState* state, AudioWnrParams* params)
+{
+    if (state == nullptr) {
+        return kWnrNullState;
+    }
+    if (params == nullptr) {
+        return kWnrNullParams;
+    }
+    *params = state->params;
+    return 0;
+}
+
+int32_t AudioWnrApply(AudioWnrState* state, AudioCommonState* common, const int16_t* frame, const int16_t* second_frame,
+                      int32_t count, AudioMaintainTrace* trace, void* scratch)
+{
+    if (state == nullptr || common == nullptr) {
+        return kWnrNullState;
+    }
+    if (frame == nullptr) {
+        return kWnrNullFrame;
+    }
+    if (second_frame == nullptr) {
+        return kWnrNullSecondFrame;
+    }
+    state->frame_count = state->frame_count + 1 < kFrameCountEnd ? state->frame_count + 1 : kFrameCountRestart;
+    if (trace != nullptr) {
+        AudioMaintainTraceInit(trace);
+    }
+    const int32_t code = Zelvo_WNR_MemErrDetect(state);
+    if (code == 0) {
+        Zelvo_WNR_Process(state, common, frame, second_frame, count, trace, scratch);
+    }
+    return code;
+}
+
+void Zelvo_WNR_InitMemDetect(AudioWnrState* state)
+{
+    uint32_t* const end = reinterpret_cast<uint32_t*>(state) + words_in(*state);
+    state->guard = end[-2] = end[-1] = kGuard;
+}
+
+int32_t Zelvo_WNR_MemErrDetect(const AudioWnrState* state)
+{
+    const uint32_t* const end = reinterpret_cast<const uint32_t*>(state) + words_in(*state);
+    return state->guard == kGuard && end[-1] == kGuard ? 0 : kWnrGuardBroken;
+}
+
+void Zelvo_WNR_Process(AudioWnrState*, AudioCommonState*, const int16_t*, const int16_t*, int32_t, AudioMaintainTrace*,
+                       void*)
+{
+}
+
+}  // extern "C"
