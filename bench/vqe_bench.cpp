@@ -77,7 +77,9 @@ bool register_all()
         add("vqe downlink" + khz + "plain", plain_blob(rate), false);
         add("vqe downlink" + khz + "all", shaping_blob(rate), false);
         for (const auto& stage : downlink) {
-            add("vqe downlink" + khz + stage.name, shaping_blob(rate).set(2, stage.bits), false);
+            Blob blob = shaping_blob(rate);
+            blob.fields.downlinkEnable[0] = stage.bits;
+            add("vqe downlink" + khz + stage.name, blob, false);
         }
     }
     return true;

@@ -59,9 +59,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     const int32_t rate = (data[0] & 2) != 0 ? 48000 : 16000;
     Blob blob = (data[0] & 4) != 0 ? shaping_blob(rate) : plain_blob(rate, (data[0] & 8) != 0 ? 16 : 10);
     if ((data[0] & 16) != 0) {
-        blob.set<uint32_t>(8, 0x02020202).set<uint8_t>(12, 2);    // two microphones, two references
-        blob.set<uint8_t>(1, (data[0] & 32) != 0 ? 0x24 : 0x04);  // with microphone management
-        blob.set<uint8_t>(28, data[0] >> 6 & 1);                  // in the car
+        ParamBlob& fields = blob.fields;
+        fields.micInputs = fields.micsUsed = fields.aecChannels = fields.refInputs = fields.refsUsed = 2;
+        fields.uplinkEnable |= (data[0] & 32) != 0 ? kUpDpga | kUpMicManagement : kUpDpga;
+        fields.carMode = data[0] >> 6 & 1;
     }
     if (blob.fields.carMode == 1) {
         blob.fields.uplinkEnable |= kUpNeuralResidualEcho;

@@ -21,13 +21,6 @@ union Blob {
         fields.*field = value;
         return *this;
     }
-
-    template <typename T>
-    Blob& set(size_t offset, T value)
-    {
-        std::memcpy(params.bytes + offset, &value, sizeof(value));
-        return *this;
-    }
 };
 
 // Everything off: the sound passes. One reference, one microphone, one output.

@@ -10,6 +10,10 @@
 
 #include "algo/voice/test_chain.h"
 #include "algo/vqe/call_fixture.h"
+#include "algo/vqe/chain/chain.h"
+#include "algo/vqe/handle.h"
+#include "algo/vqe/uplink/uplink.h"
+#include "phone/sets.h"
 
 namespace {
 
@@ -82,7 +86,8 @@ TEST(VqeInit, RefusesWhatABlobMayNotSay)
         {"no output", [](Blob& b) { b.set(&ParamBlob::outputs, 0); }, kVqeBadOutputs},
         {"unknown scene", [](Blob& b) { b.set(&ParamBlob::scene, 4); }, kVqeBadScene},
         {"scene 7", [](Blob& b) { b.set(&ParamBlob::scene, 7); }, 0},
-        {"three microphones used", [](Blob& b) { b.set(&ParamBlob::micInputs, 4).set(&ParamBlob::micsUsed, 3); }, -6},
+        {"three microphones used", [](Blob& b) { b.set(&ParamBlob::micInputs, 4).set(&ParamBlob::micsUsed, 3); },
+         kDereverbSizeMicsOutOfRange},
         {"map beyond the inputs", [](Blob& b) { b.set(&ParamBlob::micMapOn, 1).set(&ParamBlob::micMap, 1); },
          kVqeBadMicMap},
         {"map within them", [](Blob& b) { b.set(&ParamBlob::micMapOn, 1).set(&ParamBlob::micMap, 0); }, 0},
@@ -92,21 +97,34 @@ TEST(VqeInit, RefusesWhatABlobMayNotSay)
          [](Blob& b) { b.set(&ParamBlob::frameMs, 20).set(&ParamBlob::uplinkFft, 4096); }, kVqeFrameAndFftDiffer},
         {"car mode with one microphone", [](Blob& b) { b.set(&ParamBlob::carMode, 1); }, kVqeLayoutUnfitForCar},
         {"echo canceller without a reference",
-         [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 1).set(&ParamBlob::refsUsed, 0); }, kVqeAecWithoutReference},
-        {"comfort noise alone", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0004); }, 0},
-        {"both noise reducers", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x1002); }, kVqeTwoNoiseReducers},
-        {"echo canceller's block empty", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0001); }, -265},
-        {"AGC's", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0008); }, -384},
-        {"DRC's", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0010); }, -667},
-        {"DPGA's", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0400); }, -957},
-        {"EQ's and limiter's, which may be", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0060); }, 0},
-        {"music detection without a window", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0100); }, -881},
-        {"and without weights", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0100).set<int32_t>(392, 31); }, -864},
-        {"beamformer without a table", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0200); }, -914},
-        {"neural noise reducer without weights", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x0800); }, -1005},
-        {"microphone management's", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, 0x2000); }, -1405},
-        {"residual echo without weights", [](Blob& b) { b = shaping_blob().set(&ParamBlob::uplinkEnable, 0x4001); },
-         -1547},
+         [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpEchoCanceller).set(&ParamBlob::refsUsed, 0); },
+         kVqeAecWithoutReference},
+        {"comfort noise alone", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpComfortNoise); }, 0},
+        {"both noise reducers", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpWienerNr | kUpMultimicNr); },
+         kVqeTwoNoiseReducers},
+        {"echo canceller's block empty", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpEchoCanceller); },
+         chain_code(kVqeAecBadCepScale, kEchoCancellerOffset)},
+        {"AGC's", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpAgc); },
+         chain_code(kVqeAgcBadSpeechThreshold, kAgcOffset)},
+        {"DRC's", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpDrc); }, chain_code(kVqeDrcBadRelease, kDrcOffset)},
+        {"DPGA's", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpDpga); }, chain_code(kVqeDpgaBadRamp, kDpgaOffset)},
+        {"EQ's and limiter's, which may be", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpEq | kUpLimiter); }, 0},
+        {"music detection without a window", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpMusicDetection); },
+         chain_code(kMusicWindowOutOfRange, kMusicOffset)},
+        {"and without weights",
+         [](Blob& b) {
+             b.set(&ParamBlob::uplinkEnable, kUpMusicDetection).set(&ParamBlob::music, {31, kMusicBeforeNr});
+         },
+         chain_code(kMusicWeightsNull, kMusicOffset)},
+        {"beamformer without a table", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpBeamformer); },
+         chain_code(kBeamformNoSteering, kBeamformerOffset)},
+        {"neural noise reducer without weights", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpNeuralNr); },
+         chain_code(kAiNrNoWeights, kNeuralNrOffset)},
+        {"microphone management's", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpMicManagement); },
+         chain_code(kVqeMcBadHold, kMicManagementOffset)},
+        {"residual echo without weights",
+         [](Blob& b) { b = shaping_blob().set(&ParamBlob::uplinkEnable, kUpEchoCanceller | kUpNeuralResidualEcho); },
+         chain_code(kAiResNoWeights, kNeuralResidualEchoOffset)},
     };
     Direction up = Direction::uplink();
     for (const auto& test : cases) {
@@ -128,12 +146,17 @@ TEST(VqeInit, DownlinkWantsOneDescriptionOfItsFrame)
     // A bit for each stage, whose empty (or broken) block it refuses.
     const struct {
         uint16_t enable;
-        size_t broken;
         int32_t result;
-    } stages[] = {{0x01, 0, -592},  {0x02, 0, -384},   {0x04, 0, -667},
-                  {0x08, 32, -641}, {0x10, 144, -816}, {0x20, 0, -1331}};
+    } stages[] = {{kDownWienerNr, chain_code(kPmwfPriorSnrFloorOutOfRange, kDownlinkWienerNrOffset)},
+                  {kDownAgc, chain_code(kVqeAgcBadSpeechThreshold, kAgcOffset)},
+                  {kDownDrc, chain_code(kVqeDrcBadRelease, kDrcOffset)},
+                  {kDownEq, chain_code(kVqeEqBadGain, kEqOffset)},
+                  {kDownLimiter, chain_code(kVqeLimiterBadCeiling, kLimiterOffset)},
+                  {kDownMusicDetection, chain_code(kMusicWindowOutOfRange, kDownlinkMusicOffset)}};
     for (const auto& stage : stages) {
-        const Blob blob = plain_blob().set(2, stage.enable).set<int8_t>(592 + stage.broken, stage.broken == 0 ? 0 : 21);
+        Blob blob = plain_blob();
+        blob.fields.downlinkEnable[0] = stage.enable;
+        blob.fields.downlink[0].eq.gainsDb[0] = blob.fields.downlink[0].limiter.ceilingHalfDb = 21;
         EXPECT_EQ(down.init_down(blob), stage.result) << stage.enable;
     }
 }
@@ -322,7 +345,7 @@ TEST(VqeApply, ChecksWhatItIsGiven)
     EXPECT_EQ(
         AudioVqeVoiceUpApply(up.handle.data(), &up.io, up.scratch_memory(), up.scratch_bytes(), &up.stats, nullptr),
         -4);
-    reinterpret_cast<uint32_t*>(up.handle.data())[12464 / 4] ^= 1;
+    reinterpret_cast<VqeVoiceHandle*>(up.handle.data())->up->guard1 ^= 1;
     EXPECT_EQ(up.apply_up(), kVqeUpApplyGuardBroken);
     EXPECT_EQ(up.set_up(plain_blob()), kVqeGuardBroken);
 }
@@ -379,7 +402,7 @@ TEST(VqeFixedPath, ConvertsFullBandFramesAroundTheChain)
 {
     for (const uint32_t rate : {16000u, 48000u}) {
         const size_t frame = rate / 100;
-        Blob blob = Blob().set(0, ready_voice_params());
+        Blob blob = {example_phone::as_params(ready_voice_params())};
         Direction up = Direction::uplink();
         up.context.fixedPath = 1;
         up.context.algoRate = rate;
@@ -402,7 +425,7 @@ TEST(VqeFixedPath, ConvertsFullBandFramesAroundTheChain)
 
         AudioVoiceParams three_microphones = ready_voice_params();
         change_common(three_microphones, [](AudioCommonParam& common) { common.micNum = 3; });
-        blob.set(0, three_microphones);
+        blob.params = example_phone::as_params(three_microphones);
         EXPECT_EQ(up.set_up(blob), kVqeFixedPathTooManyMics);
         EXPECT_EQ(up.apply_up(), 0) << "with the set it had";
         EXPECT_EQ(up.init_up(blob), kVqeFixedPathTooManyMics);

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "algo/vqe/call_fixture.h"
+#include "algo/vqe/chain/chain.h"
 #include "algo/vqe/fake_modules/fake_modules.h"
 
 namespace {
@@ -257,13 +258,14 @@ TEST_F(Chains, FailuresTellTheirModule)
     }
     ParamBlob no_level = two_microphones(kEverything);
     no_level.comfortNoise.levelFactor = 0;
-    EXPECT_EQ(Uplink(no_level).result, -315);
+    EXPECT_EQ(Uplink(no_level).result, chain_code(kVqeFmpBadLevelFactor, kComfortNoiseOffset));
 }
 
 TEST_F(Chains, DownlinkVotesForMusicEvery31Frames)
 {
     Direction down = Direction::downlink();
-    const Blob blob = plain_blob().set<uint16_t>(2, kDownMusicDetection | kDownWienerNr);
+    Blob blob = plain_blob();
+    blob.fields.downlinkEnable[0] = kDownMusicDetection | kDownWienerNr;
     ASSERT_EQ(down.init_down(blob), 0);
     down.frame(0, 256);
     down.frame(10, 256);

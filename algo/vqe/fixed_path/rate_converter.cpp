@@ -168,13 +168,13 @@ void Zelvo_ISRC_Proc_16TO48(VqeIsrcUpState* state, const int16_t* in, int16_t* o
 int32_t Zelvo_ISRC_Apply(void* state, const int16_t* in, int16_t* out, int32_t mode)
 {
     if (state == nullptr) {
-        return -1;
+        return kIsrcNullState;
     }
     if (in == nullptr) {
-        return -16;
+        return kIsrcNullInput;
     }
     if (out == nullptr) {
-        return -17;
+        return kIsrcNullOutput;
     }
     if (static_cast<int16_t>(mode) == kIsrc48To16) {
         auto* const down = static_cast<VqeIsrcDownState*>(state);
@@ -191,7 +191,7 @@ int32_t Zelvo_ISRC_Apply(void* state, const int16_t* in, int16_t* out, int32_t m
 int32_t Zelvo_ISRC_GetVersion(const VqeIsrcVersion** version)
 {
     if (version == nullptr) {
-        return -18;
+        return kIsrcNullVersion;
     }
     *version = &kVersion;
     return 0;

@@ -10,6 +10,13 @@
 constexpr int32_t kIsrc48To16 = 0;  // 480 samples in, 160 out
 constexpr int32_t kIsrc16To48 = 1;
 
+enum VqeIsrcCode : int32_t {
+    kIsrcNullState = -1,
+    kIsrcNullInput = -16,
+    kIsrcNullOutput = -17,
+    kIsrcNullVersion = -18,
+};
+
 struct VqeIsrcDownState {
     int32_t size;
     int16_t history[276];
