@@ -15,11 +15,6 @@ namespace {
 constexpr int kWidestSpacingMm = 200;
 constexpr float kFirstUncertainty = 0.1f;
 
-int32_t check_pointer(const void* pointer, BeamformCode if_null, BeamformCode if_misaligned, uintptr_t alignment = 8)
-{
-    return pointer == nullptr ? if_null : misaligned(pointer, alignment) ? if_misaligned : 0;
-}
-
 bool guards_hold(const BeamformState& state)
 {
     return state.guard1 == kGuard && state.guard2 == kGuard && state.guard3 == kGuard && state.guard4 == kGuard &&
@@ -28,9 +23,9 @@ bool guards_hold(const BeamformState& state)
 
 int32_t check_spectra(const BeamformState& state, float* const* spectra)
 {
-    int32_t error = check_pointer(spectra, kBeamformNoSpectra, kBeamformSpectraMisaligned, 4);
+    int32_t error = pointer_code(spectra, kBeamformNoSpectra, kBeamformSpectraMisaligned, 4);
     for (int mic = 0; mic < state.micCount && error == 0; ++mic) {
-        error = check_pointer(spectra[mic], kBeamformNoSpectrum, kBeamformSpectrumMisaligned);
+        error = pointer_code(spectra[mic], kBeamformNoSpectrum, kBeamformSpectrumMisaligned);
     }
     return error;
 }
@@ -38,7 +33,7 @@ int32_t check_spectra(const BeamformState& state, float* const* spectra)
 int32_t check_frame(const BeamformState* state, float* const* spectra, const float* weights, int32_t output_mode,
                     const float* scratch)
 {
-    if (const int32_t error = check_pointer(state, kBeamformApplyNoState, kBeamformApplyStateMisaligned)) {
+    if (const int32_t error = pointer_code(state, kBeamformApplyNoState, kBeamformApplyStateMisaligned)) {
         return error;
     }
     if (!guards_hold(*state)) {
@@ -47,13 +42,13 @@ int32_t check_frame(const BeamformState* state, float* const* spectra, const flo
     if (const int32_t error = check_spectra(*state, spectra)) {
         return error;
     }
-    if (const int32_t error = check_pointer(weights, kBeamformNoWeights, kBeamformWeightsMisaligned)) {
+    if (const int32_t error = pointer_code(weights, kBeamformNoWeights, kBeamformWeightsMisaligned)) {
         return error;
     }
     if (output_mode < kBeamformCentre || output_mode > kBeamformAllBeams) {
         return kBeamformUnknownOutput;
     }
-    if (const int32_t error = check_pointer(scratch, kBeamformNoScratch, kBeamformScratchMisaligned)) {
+    if (const int32_t error = pointer_code(scratch, kBeamformNoScratch, kBeamformScratchMisaligned)) {
         return error;
     }
     return state->phase == kReady ? 0 : kBeamformApplyWithoutParams;
@@ -90,7 +85,7 @@ extern "C" {
 
 int32_t AudioBeamformGetSize(uint32_t* size)
 {
-    if (const int32_t error = check_pointer(size, kBeamformNoSize, kBeamformSizeMisaligned, 4)) {
+    if (const int32_t error = pointer_code(size, kBeamformNoSize, kBeamformSizeMisaligned, 4)) {
         return error;
     }
     *size = kBeamformStateBytes;
@@ -99,7 +94,7 @@ int32_t AudioBeamformGetSize(uint32_t* size)
 
 int32_t AudioBeamformInit(BeamformState* state, int32_t fft_length)
 {
-    if (const int32_t error = check_pointer(state, kBeamformInitNoState, kBeamformInitStateMisaligned)) {
+    if (const int32_t error = pointer_code(state, kBeamformInitNoState, kBeamformInitStateMisaligned)) {
         return error;
     }
     if (fft_length != 512 && fft_length != 1024) {
@@ -141,9 +136,9 @@ int32_t AudioBeamformCheckParams(const BeamformParams* params)
 
 int32_t AudioBeamformSetParams(BeamformState* state, const BeamformParams* params, const float* steering)
 {
-    for (const int32_t error : {check_pointer(state, kBeamformSetNoState, kBeamformSetStateMisaligned),
-                                check_pointer(params, kBeamformSetNoParams, kBeamformSetParamsMisaligned),
-                                check_pointer(steering, kBeamformNoSteering, kBeamformSteeringMisaligned)}) {
+    for (const int32_t error : {pointer_code(state, kBeamformSetNoState, kBeamformSetStateMisaligned),
+                                pointer_code(params, kBeamformSetNoParams, kBeamformSetParamsMisaligned),
+                                pointer_code(steering, kBeamformNoSteering, kBeamformSteeringMisaligned)}) {
         if (error != 0) {
             return error;
         }
@@ -170,10 +165,10 @@ int32_t AudioBeamformSetParams(BeamformState* state, const BeamformParams* param
 
 int32_t AudioBeamformGetParams(const BeamformState* state, BeamformParams* params)
 {
-    if (const int32_t error = check_pointer(state, kBeamformGetNoState, kBeamformGetStateMisaligned)) {
+    if (const int32_t error = pointer_code(state, kBeamformGetNoState, kBeamformGetStateMisaligned)) {
         return error;
     }
-    if (const int32_t error = check_pointer(params, kBeamformGetNoParams, kBeamformGetParamsMisaligned)) {
+    if (const int32_t error = pointer_code(params, kBeamformGetNoParams, kBeamformGetParamsMisaligned)) {
         return error;
     }
     if (state->phase != kReady) {

@@ -25,6 +25,11 @@ constexpr float kProcessNoiseMemory = 0.98f;
 constexpr float kPoorBlockingDb = 5.0f;
 constexpr float kGoodBlockingDb = 10.0f;
 constexpr float kVeryGoodBlockingDb = 12.0f;
+constexpr float kMeanBlockingMemory = 0.9f;
+
+// Shares of recent frames with the talker.
+constexpr float kPauseShare = 0.5f;
+constexpr float kLongPauseShare = 0.01f;
 
 constexpr int kLeastHarmonicBins = 5;
 constexpr int kBabbleJudgedFrames = 200;
@@ -74,8 +79,8 @@ bool replace_diffuse_power(MmhfFloatBandState& band)
         return false;
     }
     const bool babble = filter.babbleCountdown > 0;
-    const bool pause = band.coherence.talkerShare < 0.5f;
-    if (babble && band.coherence.talkerShare <= 0.01f) {
+    const bool pause = band.coherence.talkerShare < kPauseShare;
+    if (babble && band.coherence.talkerShare <= kLongPauseShare) {
         take_residual(band, 0, kBinAt500Hz, 0.5f);
     }
     if (babble || (pause && filter.meanBlockingDb > kGoodBlockingDb)) {
@@ -135,7 +140,7 @@ void AudioMmhfFilterCheck(MmhfFloatBandState* band, const float* main)
     const float blocking_db = decibels(heard / at_least(left, kTiny));
     filter.lastBlockingDb = filter.frameBlockingDb = blocking_db;
     if (blocking_db > 0.0f) {
-        filter.meanBlockingDb = smooth(filter.meanBlockingDb, blocking_db, 0.9f);
+        filter.meanBlockingDb = smooth(filter.meanBlockingDb, blocking_db, kMeanBlockingMemory);
         if (blocking_db < kPoorBlockingDb) {
             AudioMmhfMaxCommonValue(filter.variance, kFilterBins, kRelearningVariance);
         }

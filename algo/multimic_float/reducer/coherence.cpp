@@ -36,6 +36,13 @@ constexpr int kWideWindowWidth = 56;
 constexpr float kIncoherentNoise = 0.5f;
 constexpr float kClearContrast = 0.3f;  // between two squared coherences
 constexpr int kPauseFrames = 10;
+constexpr float kTrackMemory = 0.98f;  // per frame
+constexpr float kRisingPauseMemory = 0.995f;
+constexpr float kTalkerShareMemory = 0.9f;
+// Where a talker begins, in squared coherence.
+constexpr float kMarginAbovePauses = 0.1f;
+constexpr float kLeastTalker = 0.4f;
+constexpr float kWayFromNoiseToSpeech = 0.333f;
 
 // In lanes: g++ 12 fuses a complex product of interleaved floats, whatever it is told.
 ComplexX4 smooth_product(ComplexX4 before, ComplexX4 x, ComplexX4 y)
@@ -120,8 +127,8 @@ bool talker_is_absent(const Coherence& coherence, float now, float of_noise)
 {
     const float of_speech = coherence.windowMean;
     const auto stays_below = [&](float limit) { return now < limit && coherence.fastTrack < limit; };
-    const float above_pauses = coherence.pauseTrack + 0.1f;
-    const float above_noise = at_most(at_least(above_pauses, 0.4f), of_noise + 0.333f * (of_speech - of_noise));
+    const float above_pauses = coherence.pauseTrack + kMarginAbovePauses;
+    const float above_noise = at_most(at_least(above_pauses, kLeastTalker), of_noise + kWayFromNoiseToSpeech * (of_speech - of_noise));
     if (of_noise + kClearContrast < of_speech && stays_below(above_noise)) {
         return true;
     }
@@ -243,13 +250,13 @@ void AudioVoiceMmhfCohVad(MmhfFloatBandState* band, const float* squared)
     const int32_t first = AudioVoiceMmhfCohRange(band, kWindowSearchStart, &width);
     const float now = mean(squared + first, width);
     if (band->harmonics.framesSince > kPauseFrames) {
-        coherence.pauseTrack = smooth(coherence.pauseTrack, now, now > coherence.pauseTrack ? 0.995f : 0.98f);
+        coherence.pauseTrack = smooth(coherence.pauseTrack, now, now > coherence.pauseTrack ? kRisingPauseMemory : kTrackMemory);
     }
-    coherence.fastTrack = smooth(coherence.fastTrack, now, 0.98f);
+    coherence.fastTrack = smooth(coherence.fastTrack, now, kTrackMemory);
 
     coherence.talker = !talker_is_absent(coherence, now, mean(coherence.ofNoise + first, width));
     const bool onset = coherence.talker == 1 && coherence.talkerShare < 0.5f;
-    coherence.talkerShare = onset ? 1.0f : smooth(coherence.talkerShare, coherence.talker, 0.9f);
+    coherence.talkerShare = onset ? 1.0f : smooth(coherence.talkerShare, coherence.talker, kTalkerShareMemory);
 }
 
 }  // extern "C"

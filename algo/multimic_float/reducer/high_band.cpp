@@ -19,6 +19,8 @@ constexpr float kFaintTotal = 4000.0f;
 constexpr float kWeakTotal = 8000.0f;
 constexpr float kSteadyRiseDb = 8.0f;
 constexpr float kOnsetRiseDb = 20.0f;
+constexpr float kReferenceMemory = 0.8f;       // per frame
+constexpr float kPauseReferenceMemory = 0.9f;  // once more, in a weak frame without harmonics
 
 constexpr int kNoiseStartUpFrames = 30;
 constexpr float kStartUpNoiseMemory = 0.7f;
@@ -80,10 +82,10 @@ int32_t AudioMmhfHighFrameVad(MmhfHighBandState* high, uint32_t no_harmonics)
     }
     const float total = sum(high->magnitude, kSubBands);
     if ((rise_db < kOnsetRiseDb && !starting) || total < kFaintTotal) {
-        AudioMmhfVecSmooth(high->referenceDb, high->referenceDb, level_db, kSubBands, 0.8f);
+        AudioMmhfVecSmooth(high->referenceDb, high->referenceDb, level_db, kSubBands, kReferenceMemory);
     }
     if (no_harmonics == 1 && total < kWeakTotal) {
-        AudioMmhfVecSmooth(high->referenceDb, high->referenceDb, level_db, kSubBands, 0.9f);
+        AudioMmhfVecSmooth(high->referenceDb, high->referenceDb, level_db, kSubBands, kPauseReferenceMemory);
     }
     return no_harmonics == 1 && (total < kFaintTotal || approx::abs(rise_db) < kSteadyRiseDb);
 }

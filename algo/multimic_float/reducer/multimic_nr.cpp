@@ -47,14 +47,9 @@ void store_params(MmhfFloatBandState& band, const MmhfFloatParams& params, bool 
     tuning.musicProbability = params.musicProbPct / 100.0f;
 }
 
-int32_t check_pointer(const void* pointer, MmhfFloatCode if_null, MmhfFloatCode if_misaligned)
-{
-    return pointer == nullptr ? if_null : misaligned(pointer, 8) ? if_misaligned : 0;
-}
-
 int32_t check_band(const MmhfFloatBandState* band)
 {
-    if (const int32_t error = check_pointer(band, kMmhfFloatApplyNoState, kMmhfFloatBandMisaligned)) {
+    if (const int32_t error = pointer_code(band, kMmhfFloatApplyNoState, kMmhfFloatBandMisaligned)) {
         return error;
     }
     return band->tag != kReady ? kMmhfFloatApplyWithoutParams : AudioVoiceMmhfApplyProtectCheck(band);
@@ -126,11 +121,8 @@ extern "C" {
 
 int32_t AudioVoiceMmhfGetSize(uint32_t* size)
 {
-    if (size == nullptr) {
-        return kMmhfFloatNoSize;
-    }
-    if (misaligned(size, 4)) {
-        return kMmhfFloatSizeMisaligned;
+    if (const int32_t error = pointer_code(size, kMmhfFloatNoSize, kMmhfFloatSizeMisaligned, 4)) {
+        return error;
     }
     *size = kMmhfFloatStateBytes;
     return 0;
@@ -190,7 +182,7 @@ void AudioVoiceMmhfInitSetProtectVal(MmhfFloatBandState* band)
 int32_t AudioVoiceMmhfInit(MmhfFloatState* state, uint8_t mic_count, int32_t rate, int32_t fft_length,
                            uint16_t window_length)
 {
-    if (const int32_t error = check_pointer(state, kMmhfFloatInitNoState, kMmhfFloatInitStateMisaligned)) {
+    if (const int32_t error = pointer_code(state, kMmhfFloatInitNoState, kMmhfFloatInitStateMisaligned)) {
         return error;
     }
     if (!known_rate(rate)) {
@@ -258,10 +250,10 @@ int32_t ZelvoMmhfCheckParams(const MmhfFloatParams* params)
 
 int32_t AudioVoiceMmhfSetParams(MmhfFloatState* state, const MmhfFloatParams* params, uint32_t neural_nr)
 {
-    if (const int32_t error = check_pointer(state, kMmhfFloatSetNoState, kMmhfFloatSetStateMisaligned)) {
+    if (const int32_t error = pointer_code(state, kMmhfFloatSetNoState, kMmhfFloatSetStateMisaligned)) {
         return error;
     }
-    if (const int32_t error = check_pointer(params, kMmhfFloatSetNoParams, kMmhfFloatSetParamsMisaligned)) {
+    if (const int32_t error = pointer_code(params, kMmhfFloatSetNoParams, kMmhfFloatSetParamsMisaligned)) {
         return error;
     }
     if (const int32_t error = ZelvoMmhfCheckParams(params)) {
@@ -283,10 +275,10 @@ int32_t AudioVoiceMmhfSetParams(MmhfFloatState* state, const MmhfFloatParams* pa
 
 int32_t AudioVoiceMmhfGetParams(const MmhfFloatState* state, MmhfFloatParams* params)
 {
-    if (const int32_t error = check_pointer(state, kMmhfFloatGetNoState, kMmhfFloatGetStateMisaligned)) {
+    if (const int32_t error = pointer_code(state, kMmhfFloatGetNoState, kMmhfFloatGetStateMisaligned)) {
         return error;
     }
-    if (const int32_t error = check_pointer(params, kMmhfFloatGetNoParams, kMmhfFloatGetParamsMisaligned)) {
+    if (const int32_t error = pointer_code(params, kMmhfFloatGetNoParams, kMmhfFloatGetParamsMisaligned)) {
         return error;
     }
     if (state->instances[0].tag != kReady) {
@@ -305,7 +297,7 @@ int32_t AudioVoiceMmhfApplyPreCheck(const MmhfFloatState* state, const VqeShared
     if (shared == nullptr || shared->useSetB > 1) {
         return kMmhfFloatBadSharedArea;
     }
-    if (const int32_t error = check_pointer(data, kMmhfFloatNoFreqData, kMmhfFloatFreqDataMisaligned)) {
+    if (const int32_t error = pointer_code(data, kMmhfFloatNoFreqData, kMmhfFloatFreqDataMisaligned)) {
         return error;
     }
     if (data->echoFlag > 1) {
@@ -314,13 +306,13 @@ int32_t AudioVoiceMmhfApplyPreCheck(const MmhfFloatState* state, const VqeShared
     if (data->bandMode > 1) {
         return kMmhfFloatBadBandMode;
     }
-    if (const int32_t error = check_pointer(data->gains[0], kMmhfFloatNoSpeechMask, kMmhfFloatSpeechMaskMisaligned)) {
+    if (const int32_t error = pointer_code(data->gains[0], kMmhfFloatNoSpeechMask, kMmhfFloatSpeechMaskMisaligned)) {
         return error;
     }
     if (bad_channel_count(channels)) {
         return kMmhfFloatBadChannelCount;
     }
-    return check_pointer(scratch, kMmhfFloatNoScratch, kMmhfFloatScratchMisaligned);
+    return pointer_code(scratch, kMmhfFloatNoScratch, kMmhfFloatScratchMisaligned);
 }
 
 int32_t AudioVoiceMmhfApplyProtectCheck(const MmhfFloatBandState* band)
@@ -336,20 +328,20 @@ int32_t AudioVoiceMmhfApplyProtectCheck(const MmhfFloatBandState* band)
 
 int32_t AudioVoiceMmhfApplyDataCheck(const MmhfFloatBandState* band, const float* main, const float* second)
 {
-    if (const int32_t error = check_pointer(main, kMmhfFloatNoMainSpectrum, kMmhfFloatMainSpectrumMisaligned)) {
+    if (const int32_t error = pointer_code(main, kMmhfFloatNoMainSpectrum, kMmhfFloatMainSpectrumMisaligned)) {
         return error;
     }
     if (second == nullptr && band->micCount == 1) {
         return 0;
     }
-    return check_pointer(second, kMmhfFloatNoSecondSpectrum, kMmhfFloatSecondSpectrumMisaligned);
+    return pointer_code(second, kMmhfFloatNoSecondSpectrum, kMmhfFloatSecondSpectrumMisaligned);
 }
 
 int32_t AudioVoiceMmhfApplyOutCheck(const MmhfFloatBandState* band, const VqeFreqData* data, uint32_t use_set_b,
                                     uint16_t channels)
 {
     for (int channel = band->micCount; channel < channels; ++channel) {
-        if (const int32_t error = check_pointer(spectrum_of(*data, use_set_b, channel, band->index),
+        if (const int32_t error = pointer_code(spectrum_of(*data, use_set_b, channel, band->index),
                                                 kMmhfFloatNoFurtherSpectrum, kMmhfFloatFurtherSpectrumMisaligned)) {
             return error;
         }
