@@ -54,6 +54,44 @@ TEST(NoiseInACall, FallsInBothDirectionsAndTheTalkerStays)
     }
 }
 
+// The level where the talker has been silent for 100 ms, in the second half.
+double tail_db(const Signal& sound, const Signal& talker)
+{
+    Signal tail;
+    size_t silent = 0;
+    for (size_t i = talker.size() / 2; i < talker.size(); i++) {
+        silent = talker[i] == 0 ? silent + 1 : 0;
+        if (silent > 1600) {
+            tail.push_back(sound[i]);
+        }
+    }
+    return level_db(tail);
+}
+
+TEST(ReverberationInACall, FallsThroughTheMultiMicrophoneReducerOnly)
+{
+    const Signal talker = signals::speech(16000, 8, 3, -26);
+    const Signal mic0 = signals::heard_in({1, 0, 0.8, 0}, talker, 16000);
+    const Signal mic1 = signals::heard_in({2, 0, 0.8, 0}, talker, 16000);
+    const auto send = [&](uint16_t modules, uint8_t mics) {
+        ParamBlob set = set_with(16000, 10, modules, 0, mics);
+        set.multimicNr.micNum = mics;
+        set.multimicNr.gainMapEnable = 1;
+        set.multimicNr.gainMapDepthDb = 0;  // all its gains are 1
+        Call call;
+        EXPECT_TRUE(dial(call, set));
+        return call.send({mic0, mic1});
+    };
+    for (const uint8_t mics : {1, 2}) {
+        const Signal wet = send(kUpMultimicNr, mics);
+        const Signal dried = send(kUpMultimicNr | kUpDereverb, mics);
+        EXPECT_LT(tail_db(dried, talker), tail_db(wet, talker) - 3) << +mics;
+        EXPECT_LT(level_db(dried), level_db(wet));
+        EXPECT_GT(level_db(dried), level_db(wet) - 3);
+    }
+    EXPECT_TRUE(send(kUpWienerNr | kUpDereverb, 2) == send(kUpWienerNr, 2));
+}
+
 TEST(NetworksInACall, LeaveTheSoundAloneWithTheNeutralWeights)
 {
     for (const auto& [rate, frame_ms] : {std::pair{16000, 10}, {16000, 16}, {48000, 16}}) {

@@ -7,6 +7,8 @@
 //
 // A Kalman filter with one variance for each bin adapts the prediction, most where the
 // result is quiet. Only microphone 0 comes out, and no bin louder than it went in.
+// In a call that spectrum is heard only through the multi-microphone reducer, which
+// puts its gains on it; the Wiener reducer works on the microphones as they were.
 // The state comes zeroed, points into itself and can't be moved.
 #pragma once
 
