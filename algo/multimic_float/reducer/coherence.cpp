@@ -128,7 +128,8 @@ bool talker_is_absent(const Coherence& coherence, float now, float of_noise)
     const float of_speech = coherence.windowMean;
     const auto stays_below = [&](float limit) { return now < limit && coherence.fastTrack < limit; };
     const float above_pauses = coherence.pauseTrack + kMarginAbovePauses;
-    const float above_noise = at_most(at_least(above_pauses, kLeastTalker), of_noise + kWayFromNoiseToSpeech * (of_speech - of_noise));
+    const float above_noise =
+        at_most(at_least(above_pauses, kLeastTalker), of_noise + kWayFromNoiseToSpeech * (of_speech - of_noise));
     if (of_noise + kClearContrast < of_speech && stays_below(above_noise)) {
         return true;
     }
@@ -250,7 +251,8 @@ void AudioVoiceMmhfCohVad(MmhfFloatBandState* band, const float* squared)
     const int32_t first = AudioVoiceMmhfCohRange(band, kWindowSearchStart, &width);
     const float now = mean(squared + first, width);
     if (band->harmonics.framesSince > kPauseFrames) {
-        coherence.pauseTrack = smooth(coherence.pauseTrack, now, now > coherence.pauseTrack ? kRisingPauseMemory : kTrackMemory);
+        coherence.pauseTrack =
+            smooth(coherence.pauseTrack, now, now > coherence.pauseTrack ? kRisingPauseMemory : kTrackMemory);
     }
     coherence.fastTrack = smooth(coherence.fastTrack, now, kTrackMemory);
 

@@ -342,7 +342,7 @@ int32_t AudioVoiceMmhfApplyOutCheck(const MmhfFloatBandState* band, const VqeFre
 {
     for (int channel = band->micCount; channel < channels; ++channel) {
         if (const int32_t error = pointer_code(spectrum_of(*data, use_set_b, channel, band->index),
-                                                kMmhfFloatNoFurtherSpectrum, kMmhfFloatFurtherSpectrumMisaligned)) {
+                                               kMmhfFloatNoFurtherSpectrum, kMmhfFloatFurtherSpectrumMisaligned)) {
             return error;
         }
     }

@@ -21,18 +21,50 @@ constexpr int kRemovedBins = 2;
 constexpr uint32_t kBandRateHz = 16000;
 
 struct FrameWork {
-    float power[kBinRoom];  // of microphone 0
-    float cleanPower[kMaxBins];
+    float power[kBinRoom];           // of microphone 0
+    float cleanPower[kMaxBins / 2];  // below 4 kHz
 };
 
 // (ξ + √(ξ² + ξ(1 + ξ)/γ)) / (2(1 + ξ)): the amplitude most likely together with its phase.
-inline FloatX4 gain_rule(FloatX4 xi, FloatX4 gamma, float floor)
+void find_gains(const float* prior_snr, const float* post_snr, float floor, int bins, float* gains)
 {
-    const FloatX4 square = xi * xi + reciprocal4<3>(gamma) * xi * (xi + 1.0f);
-    const FloatX4 root = reciprocal_root4<3>(reciprocal4<3>(square));
-    const FloatX4 gain = (xi + root) * reciprocal4<3>(2.0f * (xi + 1.0f));
-    // Without any noise ξ is infinite and the gain no number. In this order it becomes 1.
-    return max4(min4(gain, splat4(1.0f)), splat4(floor));
+    for (int k = 0; k < bins; k += 4) {
+        const FloatX4 xi = load4(prior_snr + k);
+        store4(gains + k, xi * xi + reciprocal4<3>(load4(post_snr + k)) * xi * (xi + 1.0f));
+    }
+    for (int k = 0; k < bins; k += 4) {
+        store4(gains + k, reciprocal4<3>(load4(gains + k)));
+    }
+    for (int k = 0; k < bins; k += 4) {
+        store4(gains + k, reciprocal_root4<3>(load4(gains + k)));
+    }
+    for (int k = 0; k < bins; k += 4) {
+        const FloatX4 xi = load4(prior_snr + k);
+        const FloatX4 gain = (xi + load4(gains + k)) * reciprocal4<3>(2.0f * (xi + 1.0f));
+        // Without any noise ξ is infinite and the gain no number. In this order it becomes 1.
+        store4(gains + k, max4(min4(gain, splat4(1.0f)), splat4(floor)));
+    }
+}
+
+// Renews noisePrev too.
+void find_post_snr(PmwfBandState& band, const float* noise, float* post_snr)
+{
+    const int bins = band.bins();
+    for (int k = 0; k < bins; k += 4) {
+        const FloatX4 noise4 = load4(noise + k);
+        store4(post_snr + k, divide4(load4(band.enhPowIn + k), noise4));
+        store4(band.noisePrev + k, noise4);
+    }
+}
+
+void estimate_clean_power(const PmwfBandState& band, const float* prior_snr, const float* post_snr, int bins,
+                          float* clean_power)
+{
+    float* const gains = clean_power;
+    find_gains(prior_snr, post_snr, band.gainFloor, bins, gains);
+    for (int k = 0; k < bins; k++) {
+        clean_power[k] = gains[k] * gains[k] * band.enhPowIn[k];
+    }
 }
 
 inline FloatX4 prior_snr4(FloatX4 smoothing, FloatX4 clean_before, FloatX4 power, FloatX4 noise, float floor)
@@ -88,8 +120,9 @@ void AudioVoicePMWFWfnrApply(PmwfBandState* band, const PmwfBandFrame* frame, in
     AudioPmwfCalPow(band->enhSpec, 0, band->enhPowIn, bins);
 
     AudioVoicePmwfDDA(band, band->enhPowIn, band->noisePsd, band->priorSnr);
-    AudioVoiceNRoutBeforeTCS(band, band->noisePsd, band->postSnr, band->priorSnr, own.cleanPower);
+    find_post_snr(*band, band->noisePsd, band->postSnr);
     if (band->bandIndex == 0 && band->sampleRate != 48000) {
+        estimate_clean_power(*band, band->priorSnr, band->postSnr, band->cepBins, own.cleanPower);
         AudioPmwfTempCespSmooth(band, own.cleanPower, band->noisePrev, band->priorSnr, stage_work);
     }
     AudioVoiceNRoutAfterTCS(band, band->postSnr, band->priorSnr);
@@ -112,13 +145,19 @@ void AudioVoicePmwfHarmSumCal(PmwfBandState* band, int32_t fft_length)
 void AudioVoicePmwfDDA(const PmwfBandState* band, const float* power, const float* noise, float* prior_snr)
 {
     const float* const presence = band->sppRingWf[band->frameSlot];
-    for (int k = 0; k < band->ddaBins; k += 4) {
+    const int bins = band->ddaBins;
+    float* const snr_before = prior_snr;
+    for (int k = 0; k < bins; k += 4) {
+        store4(snr_before + k,
+               divide4(load4(band->enhPow + k), max4(load4(band->noisePrev + k), splat4(kLeastNoiseBefore))));
+    }
+    for (int k = 0; k < bins; k += 4) {
         // The louder the frame before was, the faster the estimate follows.
-        const FloatX4 clean_before = load4(band->enhPow + k);
-        const FloatX4 snr_before = divide4(clean_before, max4(load4(band->noisePrev + k), splat4(kLeastNoiseBefore)));
-        const FloatX4 smoothing = min4(1.0f - divide4(snr_before, snr_before + 1.0f),
-                                       kPriorSmoothing - kPresenceRelief * load4(presence + k));
-        store4(prior_snr + k, prior_snr4(smoothing, clean_before, load4(power + k), load4(noise + k), band->xiFloor));
+        const FloatX4 before = load4(snr_before + k);
+        const FloatX4 smoothing =
+            min4(1.0f - divide4(before, before + 1.0f), kPriorSmoothing - kPresenceRelief * load4(presence + k));
+        store4(prior_snr + k,
+               prior_snr4(smoothing, load4(band->enhPow + k), load4(power + k), load4(noise + k), band->xiFloor));
     }
     AudioVoicePmwfDDAHighBand(band, power, noise, prior_snr);
 }
@@ -134,26 +173,22 @@ void AudioVoicePmwfDDAHighBand(const PmwfBandState* band, const float* power, co
 void AudioVoiceNRoutBeforeTCS(PmwfBandState* band, const float* noise, float* post_snr, const float* prior_snr,
                               float* clean_power)
 {
-    for (int k = 0; k < band->bins(); k += 4) {
-        const FloatX4 power = load4(band->enhPowIn + k);
-        const FloatX4 noise4 = load4(noise + k);
-        const FloatX4 gamma = divide4(power, noise4);
-        const FloatX4 gain = gain_rule(load4(prior_snr + k), gamma, band->gainFloor);
-        store4(post_snr + k, gamma);
-        store4(band->noisePrev + k, noise4);
-        store4(clean_power + k, gain * gain * power);
-    }
+    find_post_snr(*band, noise, post_snr);
+    estimate_clean_power(*band, prior_snr, post_snr, band->bins(), clean_power);
 }
 
 void AudioVoiceNRoutAfterTCS(PmwfBandState* band, const float* post_snr, const float* prior_snr)
 {
-    for (int k = 0; k < band->bins(); k += 4) {
-        const FloatX4 gain = gain_rule(load4(prior_snr + k), load4(post_snr + k), band->gainFloor);
+    const int bins = band->bins();
+    float* const gains = band->enhPow;  // free until it is renewed below
+    find_gains(prior_snr, post_snr, band->gainFloor, bins, gains);
+    for (int k = 0; k < bins; k += 4) {
+        const FloatX4 gain = load4(gains + k);
         const ComplexX4 x = load_complex4(band->enhSpec + 2 * k);
         store_complex4(band->enhSpec + 2 * k, {x.re * gain, x.im * gain});
     }
     std::fill_n(band->enhSpec, 2 * kRemovedBins, 0.0f);
-    AudioPmwfCalPow(band->enhSpec, 0, band->enhPow, band->bins());
+    AudioPmwfCalPow(band->enhSpec, 0, band->enhPow, bins);
     if (band->params.attenuationOn == 1 && band->bandIndex == 0 && highs_dominate(*band)) {
         band->attenFlag = 1;
     }

@@ -63,17 +63,27 @@ struct PresenceModel {
         slope = snr / (1.0f + snr);
     }
 
-    FloatX4 presence(FloatX4 weight, FloatX4 post_snr) const
+    FloatX4 log_likelihood(FloatX4 weight, FloatX4 post_snr) const
     {
-        const FloatX4 odds =
-            kSpeechOdds * pmwf::exp(min4(weight * (offset + slope * post_snr), splat4(kMostLogLikelihood)));
-        return divide4(odds, 1.0f + odds);
+        return min4(weight * (offset + slope * post_snr), splat4(kMostLogLikelihood));
     }
 
     int low_bins;
     float offset;
     float slope;
 };
+
+// In place, for bins 0 to `last_bin`.
+void log_likelihood_to_presence(float* values, int last_bin)
+{
+    for (int k = 0; k <= last_bin; k += 4) {
+        store4(values + k, kSpeechOdds * pmwf::exp(load4(values + k)));
+    }
+    for (int k = 0; k <= last_bin; k += 4) {
+        const FloatX4 odds = load4(values + k);
+        store4(values + k, divide4(odds, 1.0f + odds));
+    }
+}
 
 // The noise that this frame suggests, smoothed into the estimate.
 inline float next_noise(float noise, float power, float presence, float smoothing)
@@ -193,16 +203,23 @@ void AudioVoiceDSAspeechProbLocalCalculate(const PmwfBandState* band, float* pre
         const FloatX4 place = to_float4(IntX4{0, 1, 2, 3} + (k - model.low_bins));
         const FloatX4 weight =
             k < model.low_bins ? splat4(kLocalWeightLow) : kLocalWeightAtStart - weight_per_bin * place;
-        store4(presence + k, model.presence(weight, load4(band->snrLocal + k)));
+        store4(presence + k, model.log_likelihood(weight, load4(band->snrLocal + k)));
     }
+    log_likelihood_to_presence(presence, band->bins());
 }
 
 void AudioVoiceDSAspeechProbGlobalMultiply(const PmwfBandState* band, float* presence)
 {
     const PresenceModel model(*band);
-    for (int k = 0; k <= band->bins(); k += 4) {
+    const int bins = band->bins();
+    float global[kBinRoom];
+    for (int k = 0; k <= bins; k += 4) {
         const FloatX4 weight = splat4(k < model.low_bins ? kGlobalWeightLow : kGlobalWeight);
-        store4(presence + k, load4(presence + k) * model.presence(weight, load4(band->snrGlobal + k)));
+        store4(global + k, model.log_likelihood(weight, load4(band->snrGlobal + k)));
+    }
+    log_likelihood_to_presence(global, bins);
+    for (int k = 0; k <= bins; k += 4) {
+        store4(presence + k, load4(presence + k) * load4(global + k));
     }
 }
 

@@ -43,29 +43,46 @@ const float* presence_before(const PmwfBandState& band, int frames)
     return band.sppRingWf[(band.frameSlot + kSlots - frames) % kSlots];
 }
 
-// The outermost bins stand in for those beyond them.
-float neighbourhood_sum(const float* values, int bin, int bins)
+// The outermost bins stand in for those beyond them. Sixteen bins at a time, so that no
+// addition waits for the one before; `bins` is a multiple of that.
+void neighbourhood_means(const float* values, int bins, float* means)
 {
-    float sum = 0.0f;
-    for (int j = bin - kNeighbourBins; j <= bin + kNeighbourBins; j++) {
-        sum += values[std::clamp(j, 0, bins - 1)];
+    constexpr int kWindow = 2 * kNeighbourBins + 1;
+    constexpr int kGroups = 4;
+    float padded[kMaxBins + 2 * kNeighbourBins];
+    std::fill_n(padded, kNeighbourBins, values[0]);
+    std::fill_n(std::copy_n(values, bins, padded + kNeighbourBins), kNeighbourBins, values[bins - 1]);
+    for (int k = 0; k < bins; k += 4 * kGroups) {
+        FloatX4 sums[kGroups] = {};
+        for (int j = 0; j < kWindow; j++) {
+            for (int g = 0; g < kGroups; g++) {
+                sums[g] += load4(padded + k + 4 * g + j);
+            }
+        }
+        for (int g = 0; g < kGroups; g++) {
+            store4(means + k + 4 * g, sums[g] / static_cast<float>(kWindow));
+        }
     }
-    return sum;
 }
 
-FloatX4 neighbourhood_mean(const float* values, int first_bin, int bins)
+// 1 / (1 + q/(1 − q)·(1 + ξ)·exp(−β/(1 + ξ))) for the bins from `first` to before `end`.
+void find_probability(Presence& pass, int first, int end)
 {
-    FloatX4 sum = {};
-    if (first_bin >= kNeighbourBins && first_bin + 4 + kNeighbourBins <= bins) {
-        for (int j = -kNeighbourBins; j <= kNeighbourBins; j++) {
-            sum += load4(values + first_bin + j);
-        }
-    } else {
-        for (int lane = 0; lane < 4; lane++) {
-            sum[lane] = neighbourhood_sum(values, first_bin + lane, bins);
-        }
+    float* const result = pass.probability;
+    for (int k = first; k < end; k += 4) {
+        store4(result + k, divide4(-load4(pass.exponent + k), 1.0f + load4(pass.priorSnr + k)));
     }
-    return sum / static_cast<float>(2 * kNeighbourBins + 1);
+    for (int k = first; k < end; k += 4) {
+        store4(result + k, exp4(load4(result + k)));
+    }
+    for (int k = first; k < end; k += 4) {
+        const FloatX4 absence = load4(pass.absence + k);
+        const FloatX4 spread = 1.0f + load4(pass.priorSnr + k);
+        store4(result + k, 1.0f + divide4(absence, 1.0f - absence) * spread * load4(result + k));
+    }
+    for (int k = first; k < end; k += 4) {
+        store4(result + k, reciprocal4(load4(result + k)));
+    }
 }
 
 }  // namespace
@@ -148,9 +165,7 @@ float AudioVoicePmwfmcSPPSum(const PmwfBandState* band, int32_t first_bin, int32
         ZelvoSppEstimatorParaCal(noisy, pass, k);
     }
     ZelvoSapEstimator(pass->frameSnr, pass->trace, pass->absence, &config);
-    for (int k = 0; k < config.bins; k += 4) {
-        ZelvoSppCal(pass, k);
-    }
+    find_probability(*pass, 0, config.bins);
 }
 
 void ZelvoSppEstimatorParaCal(const Covariance* noisy, Presence* pass, int32_t first_bin)
@@ -210,23 +225,21 @@ void ZelvoSapEstimator(const float* frame_snr, const float* trace, float* absenc
     const auto noise_trace = static_cast<float>(config->mics);
     const float frame_threshold = config->frameThreshold;
     const float trace_threshold = config->traceThreshold;
+    float* const around = absence;
+    neighbourhood_means(frame_snr, bins, around);
     for (int k = 0; k < bins; k += 4) {
         const FloatX4 t = load4(trace + k);
         const FloatX4 ramp = min4((trace_threshold - t) / (trace_threshold - noise_trace), splat4(kMostAbsence));
         const FloatX4 above_noise = select4((t > noise_trace) & (t < trace_threshold), ramp, splat4(0.0f));
         const FloatX4 by_trace = select4(t < noise_trace, splat4(kMostAbsence), above_noise);
-        const IntX4 quiet =
-            (load4(frame_snr + k) < frame_threshold) & ~(neighbourhood_mean(frame_snr, k, bins) > frame_threshold);
+        const IntX4 quiet = (load4(frame_snr + k) < frame_threshold) & ~(load4(around + k) > frame_threshold);
         store4(absence + k, select4(quiet, by_trace, splat4(0.0f)));
     }
 }
 
 void ZelvoSppCal(Presence* pass, int32_t first_bin)
 {
-    const FloatX4 absence = load4(pass->absence + first_bin);
-    const FloatX4 spread = 1.0f + load4(pass->priorSnr + first_bin);
-    const FloatX4 likelihood = exp4(divide4(-load4(pass->exponent + first_bin), spread));
-    store4(pass->probability + first_bin, reciprocal4(1.0f + divide4(absence, 1.0f - absence) * spread * likelihood));
+    find_probability(*pass, first_bin, first_bin + 4);
 }
 
 }  // extern "C"

@@ -1,6 +1,9 @@
 // One band of the Wiener reducer: its state and its stages. "Bins" are 0 to
 // FFT/2 - 1, a multiple of four; powers are those of the spectra, at the scale of
 // 16-bit samples.
+//
+// Reciprocals, roots and exponentials that wait for each other get a loop each. In one
+// loop the chain is so long that the processor can't begin the next bins meanwhile.
 #pragma once
 
 #include <algorithm>

@@ -232,6 +232,28 @@ TEST(WienerNr, ItsScalarAndLaneFunctionsAgreeWithTheirFormulas)
     EXPECT_EQ(powers[3], approx::exp(87));
 }
 
+// The frame takes other ways to the same values.
+TEST(WienerNr, ItsSingleStagesAgreeWithTheirFormulas)
+{
+    Reducer reducer(512, 1, kHard);
+    PmwfBandState& band = reducer.state->bands[0];
+    std::fill_n(band.enhPowIn, 256, 400.0f);
+    const std::vector<float> noise(256, 100), prior_snr(256, 3);
+    std::vector<float> post_snr(256), clean_power(256);
+    AudioVoiceNRoutBeforeTCS(&band, noise.data(), post_snr.data(), prior_snr.data(), clean_power.data());
+    EXPECT_NEAR(post_snr[255], 4, 1e-5);
+    EXPECT_EQ(band.noisePrev[255], 100);
+    EXPECT_NEAR(clean_power[255], 400 * std::pow((3 + std::sqrt(9 + 3.0)) / 8, 2), 1e-3);
+
+    pmwf::Presence pass = {};
+    pass.absence[7] = 0.75f;
+    pass.priorSnr[7] = 1;
+    pass.exponent[7] = 4;
+    ZelvoSppCal(&pass, 4);
+    EXPECT_NEAR(pass.probability[7], 1 / (1 + 3 * 2 * std::exp(-2.0)), 1e-6);
+    EXPECT_EQ(pass.probability[8], 0);
+}
+
 TEST(WienerNr, RefusesParametersOutOfRangeAndKeepsItsOwn)
 {
     const struct {
