@@ -77,6 +77,21 @@ AudioLimiterParams limiter()
     return limiter;
 }
 
+// ---- Echo ----
+
+AudioAecParams echo_canceller()
+{
+    AudioAecTuning aec{};
+    aec.partitionsExtra = 2;
+    aec.kalmanAlways = 1;
+    aec.nlmsStepMode = 1;
+    aec.resLevel = 100;
+    aec.postByteC = 128;
+    aec.postStepA = aec.postStepD = 14;
+    aec.dtdMicLevel = 200;
+    return aec_pack_params(aec);
+}
+
 // ---- One-microphone noise reduction and comfort noise ----
 
 AnrTuning one_mic_reducer()
@@ -142,6 +157,8 @@ AudioVoiceParams handset(int32_t)
     set.anrUp = anr_pack_params(one_mic_reducer_up());
     set.anrDn = anr_pack_params(one_mic_reducer_down());
     set.fmp = kComfortNoise;
+    set.enables.up |= kVoiceUpAec;
+    set.aec = echo_canceller();
     return set;
 }
 
