@@ -174,7 +174,7 @@ TEST(FloatAec, WithoutAFarEndPassesTheLowestBandAndTurnsDownTheUpperOnes)
         const auto& out = aec.out.entries[set];
         for (int i = 0; i < 1024; ++i) {
             ASSERT_NEAR(out[0][i] / mic[0][i], i < 2 * (512 - 200) ? 1.0 : 0.81, 1e-6) << i;
-            ASSERT_NEAR(out[1][i] / mic[1][1023 - i], 0.81 * 0.81, 1e-6) << i;
+            ASSERT_NEAR(out[1][i] / mic[1][i], 0.81 * 0.81, 1e-6) << i;
             ASSERT_NEAR(out[2][i] / mic[2][i], 0.81, 1e-6) << i;
         }
         EXPECT_EQ(out[0][1024], 0.0f);

@@ -2,6 +2,8 @@
 // that a caller can set or play makes it lose its numbers.
 #include <gtest/gtest.h>
 
+#include <complex>
+
 #include "algo/aec_float/test_canceller.h"
 #include "algo/common/test_tools.h"
 #include "phone/test_phone_call.h"
@@ -221,6 +223,29 @@ TEST(FloatAecSound, LetsBothEndsTalkInEveryLayout)
         EXPECT_LT(level_db(sent, rate, 2, 3), level_db(mic, rate, 2, 3) - 25);
         EXPECT_NEAR(level_db(sent, rate, 3.06, 4.06), level_db(near_talker, rate, 3, 4), 3);
         EXPECT_NEAR(level_db(sent, rate, 4.36, 4.96), level_db(near_talker, rate, 4.3, 4.9), 1.5);
+    }
+}
+
+// The band from 8 to 16 kHz lies mirrored between the filter bank's two halves, and the
+// canceller must hand it on as it came.
+TEST(FloatAecSound, ATalkersHighTonesKeepTheirPitch)
+{
+    constexpr int kRate = 48000;
+    ParamBlob set = example_phone::loudspeaker(kRate);
+    set.uplinkEnable = kUpEchoCanceller;
+    for (const auto& [hz, loss_db] : {std::pair{10000, 3.7}, {14500, 3.7}, {20000, 1.8}}) {
+        example_phone::Call call;
+        call.replace(22, set);
+        ASSERT_TRUE(call.dial(kDeviceHandsfree, kRate));
+        const Signal mic = with_noise(tone(kRate, 0.5, hz, -26), kRate);
+        const Signal sent = call.send({mic, mic});
+        const size_t first = samples_in(0.3, kRate);
+        std::complex<double> sum;
+        for (size_t i = first; i < sent.size(); ++i) {
+            sum += std::polar(1.0, 2 * constmath::kPi * hz * static_cast<double>(i) / kRate) * double{sent[i]};
+        }
+        const double tone_rms = std::sqrt(2.0) * std::abs(sum) / static_cast<double>(sent.size() - first);
+        EXPECT_NEAR(20 * std::log10(tone_rms / kFullScale), -26 - loss_db, 1) << hz;
     }
 }
 

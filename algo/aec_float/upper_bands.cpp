@@ -32,8 +32,7 @@ void aec_float::follow_in_upper_bands(const AudioVqeAecState& state, float* cons
     const float gain = share * share;
     scale_bins(out[0], bins - kTopBins, bins, gain);
 
-    // Float by float: real and imaginary parts change places too.
-    std::reverse_copy(mic[1], mic[1] + state.fftLen, out[1]);
+    std::copy_n(mic[1], state.fftLen, out[1]);
     scale_bins(out[1], 0, bins, gain * gain);
 
     std::copy_n(mic[2], state.fftLen, out[2]);
