@@ -276,6 +276,14 @@ TEST_F(CarNonlinear, PathIsLearntOnlyWhileNobodyTalks)
     CarAecErlUpdate(state);
     EXPECT_FLOAT_EQ(stage.path.gain[26], 0.1f);
     EXPECT_EQ(stage.path.updates, 1);
+
+    // Even on the word of the judges, only from a far end at its usual level.
+    stage.talk.learn_path = true;
+    for (const auto& [usual_db, updates] : {std::pair{80.0f, 1}, {40.0f, 1}, {50.0f, 2}}) {
+        stage.tracks.far_db = usual_db;
+        CarAecErlUpdate(state);
+        EXPECT_EQ(stage.path.updates, updates) << usual_db;
+    }
 }
 
 TEST_F(CarNonlinear, ResidualIsScaledByWhoTalks)

@@ -18,7 +18,6 @@ constexpr float kLeastRatio = 1e-5f;
 constexpr float kFirstPathGainDb = -30.0f;
 constexpr int32_t kYoungPathUpdates = 10;
 constexpr int32_t kKnownPathUpdates = 20;
-constexpr float kLearningFarRangeDb = 15.0f;
 constexpr float kFrozenKeep = 1.0f;
 constexpr float kWaryKeep = 0.98f;
 constexpr float kLearningKeep = 0.9f;
@@ -82,7 +81,7 @@ float path_keep(const CarAecNonlinearState& stage, const PathLevels& levels)
     if (stage.talk.near_end == kNoNearEnd && far_end_is_present(stage) && stage.activity.onset_hold_frames == 0) {
         return kEagerKeep;
     }
-    if (!stage.talk.learn_path || !far_end_is_within(stage, kLearningFarRangeDb)) {
+    if (!stage.talk.learn_path || !far_end_is_at_its_usual_level(stage)) {
         return kFrozenKeep;
     }
     if (stage.path.updates <= kYoungPathUpdates) {
@@ -264,8 +263,8 @@ void CarAecErlTh(SreCarAecState* state, const float* reference_power)
     if (is_first_frame(*state)) {
         std::ranges::copy(kFirstBandFactors, path.band_factor);
     }
-    if (!stage.talk.learn_path || stage.talk.near_end != kNoNearEnd || !far_end_is_within(stage, kBandFarRangeDb) ||
-        stage.activity.onset_hold_frames != 0) {
+    const bool far_end_is_loud = far_end_is_present(stage) && stage.now.far_db > stage.tracks.far_db - kBandFarRangeDb;
+    if (!stage.talk.learn_path || stage.talk.near_end != kNoNearEnd || !far_end_is_loud || stage.activity.onset_hold_frames != 0) {
         return;
     }
     float echo_left[kBins];

@@ -14,7 +14,6 @@ constexpr float kNearEnvelope = 0.1f;
 constexpr float kCoherenceJump = 0.3f;
 constexpr int16_t kJumpFrames = 5;
 constexpr float kLeastCoherence = 0.3f;
-constexpr float kFarRangeDb = 15.0f;
 
 // ---- Judging ----
 constexpr int32_t kShortestStretchFrames = 20;
@@ -103,7 +102,7 @@ void CarAecSrAutosS(SreCarAecState* state, int32_t echo_alone)
     Scene& scene = stage.scene;
     CarAecTraceCohJud(state);
     scene.kind = kSceneUnknown;
-    if (echo_alone != 0 && scene.tracing && far_end_is_within(stage, kFarRangeDb)) {
+    if (echo_alone != 0 && scene.tracing && far_end_is_at_its_usual_level(stage)) {
         CarAecSrAutosScene(state);
         return;
     }

@@ -104,10 +104,10 @@ inline bool far_end_is_present(const CarAecNonlinearState& stage)
     return stage.now.far_db > stage.settings.far_present_db;
 }
 
-// Present, and no more than `range_db` below its usual level.
-inline bool far_end_is_within(const CarAecNonlinearState& stage, float range_db)
+inline bool far_end_is_at_its_usual_level(const CarAecNonlinearState& stage)
 {
-    return far_end_is_present(stage) && stage.now.far_db > stage.tracks.far_db - range_db;
+    constexpr float kRangeDb = 15.0f;  // to either side
+    return far_end_is_present(stage) && std::fabs(stage.now.far_db - stage.tracks.far_db) < kRangeDb;
 }
 
 float power_to_db(float power);
