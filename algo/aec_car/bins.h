@@ -41,29 +41,20 @@ inline float power_of(Bin a)
     return a.re * a.re + a.im * a.im;
 }
 
-inline Bin conjugate(Bin a)
-{
-    return {a.re, -a.im};
-}
-
 // a conj(b)
 inline Bin cross(Bin a, Bin b)
 {
     return {std::fma(a.re, b.re, a.im * b.im), std::fma(a.im, b.re, -(a.re * b.im))};
 }
 
-// sum + a b
-inline Bin add_product(Bin sum, Bin a, Bin b)
-{
-    return {std::fma(-a.im, b.im, std::fma(a.re, b.re, sum.re)), std::fma(a.im, b.re, std::fma(a.re, b.im, sum.im))};
-}
-
 // An average that decays in silence would end among the subnormal numbers and stay
 // there, and some processors take a hundred times as long over those. Far below every
 // floor and guard of the canceller it becomes 0 instead.
+constexpr float kSettledAverage = 1e-30f;
+
 inline float settled(float average)
 {
-    return std::fabs(average) < 1e-30f ? 0.0f : average;
+    return std::fabs(average) < kSettledAverage ? 0.0f : average;
 }
 
 inline Bin settled(Bin average)

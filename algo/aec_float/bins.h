@@ -73,9 +73,11 @@ inline float at_most(float value, float limit)
 
 // In silence an average would sink for ever, into the subnormal numbers that some
 // processors take a hundred times longer for. It ends at 0, far below kTiny.
+constexpr float kFadedAverage = 1e-30f;
+
 inline float faded(float average)
 {
-    return std::abs(average) < 1e-30f ? 0.0f : average;
+    return std::abs(average) < kFadedAverage ? 0.0f : average;
 }
 
 // One step of a recursive average; `memory` is the weight of the old value.

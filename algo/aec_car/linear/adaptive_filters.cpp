@@ -1,12 +1,15 @@
 #include "algo/aec_car/linear/adaptive_filters.h"
 
 #include <algorithm>
+#include <array>
 #include <initializer_list>
 
 #include "algo/aec_car/bins.h"
 #include "algo/aec_car/linear/spectrum_math.h"
 #include "algo/aec_car/shared_routines.h"
+#include "algo/common/float/bin_lanes.h"
 
+using namespace bin_lanes;
 using namespace car_aec;
 
 namespace {
@@ -26,26 +29,28 @@ constexpr float kKalmanGuard = 1e-6f;
 using Blocks = std::initializer_list<SreCarAecFilterBlock*>;
 using Weights = const float (*)[2 * kBins];
 
-const float* partition(const SreCarAecState& state, const SreCarAecFilterBlock& block, int frames_ago)
+// The reference's spectra, the newest first.
+std::array<const float*, kPartitions> spectra_of(const SreCarAecState& state, const SreCarAecFilterBlock& block)
 {
-    return block.reference_history[(state.newest_slot + frames_ago) % kPartitions];
-}
-
-// sum += a b
-void add_products(const float* __restrict a, const float* __restrict b, float* __restrict sum)
-{
-    for (int k = 0; k < kBins; ++k) {
-        set_bin(sum, k, add_product(bin(sum, k), bin(a, k), bin(b, k)));
+    std::array<const float*, kPartitions> spectra;
+    for (int j = 0; j < kPartitions; ++j) {
+        spectra[j] = block.reference_history[(state.newest_slot + j) % kPartitions];
     }
+    return spectra;
 }
 
 void subtract_echo(const SreCarAecState& state, const SreCarAecFilterBlock& block, Weights weights, const float* mic,
                    float* error, float* echo)
 {
+    const auto spectra = spectra_of(state, block);
     std::fill_n(echo, 2 * kBins, 0.0f);
-    for (int j = 0; j < block.partitions; ++j) {
-        add_products(partition(state, block, j), weights[j], echo);
-    }
+    for_each_tile(block.partitions, kBins, [&]<class V, int kCount>(Tile<V, kCount> tile) {
+        Complex<V> sum = load_bins<V>(echo, tile.k);
+        for (const int j : tile.partitions) {
+            sum = add_product(sum, load_bins<V>(spectra[j], tile.k), load_bins<V>(weights[j], tile.k));
+        }
+        store_bins(echo, tile.k, sum);
+    });
     for (int i = 0; i < 2 * kBins; ++i) {
         error[i] = mic[i] - echo[i];
     }
@@ -73,11 +78,17 @@ void normalise_step(const SreCarAecFilterBlock& block, float* __restrict step)
     }
 }
 
-void step_weights(const float* __restrict step, const float* __restrict reference, float* __restrict weights)
+void step_weights(const SreCarAecState& state, SreCarAecFilterBlock& block, const float* steps)
 {
-    for (int k = 0; k < kBins; ++k) {
-        set_bin(weights, k, add_product(bin(weights, k), bin(step, k), conjugate(bin(reference, k))));
-    }
+    const auto spectra = spectra_of(state, block);
+    for_each_tile(block.partitions, kBins, [&]<class V, int kCount>(Tile<V, kCount> tile) {
+        const Complex<V> step = load_bins<V>(steps, tile.k);
+        for (const int j : tile.partitions) {
+            float* const weights = block.nlms_weights[j];
+            const Complex<V> reference = load_bins<V>(spectra[j], tile.k);
+            store_bins(weights, tile.k, add_product(load_bins<V>(weights, tile.k), step, conjugate(reference)));
+        }
+    });
 }
 
 void run_nlms(const SreCarAecState& state, Blocks blocks, bool adapt, const float* mic, float* error_power,
@@ -119,33 +130,53 @@ void take_kalman_error(const SreCarAecState& state, Blocks blocks, const float* 
     set_bin(error, kBins, {});
 }
 
-// Adds the error power that one partition's uncertainty lets us expect.
-void add_expected_error(const float* __restrict reference, const float* __restrict covariance,
-                        float* __restrict reference_power, float* __restrict expected)
+template <class V>
+V power_of(Complex<V> a)
 {
-    for (int k = 0; k < kBins; ++k) {
-        reference_power[k] = power_of(bin(reference, k));
-        expected[k] = std::fma(covariance[k], reference_power[k], expected[k]);
-    }
+    return a.re * a.re + a.im * a.im;
 }
 
-void correct_partition(SreCarAecFilterBlock& __restrict block, int j, const float* __restrict reference,
-                       const float* __restrict reference_power, const float* __restrict error,
-                       const float* __restrict inverse_expected)
+// Adds to the denominator the error power that the partitions' uncertainty lets us expect.
+void add_expected_error(const SreCarAecState& state, const SreCarAecFilterBlock& block, CarAecKalmanScratch& scratch)
 {
-    float* const weights = block.kalman_weights[j];
-    float* const covariance = block.kalman_covariance[j];
-    float* const process_noise = block.kalman_process_noise[j];
+    const auto spectra = spectra_of(state, block);
+    for_each_tile(block.partitions, kBins, [&]<class V, int kCount>(Tile<V, kCount> tile) {
+        V expected = load_values<V>(scratch.denominator, tile.k);
+        for (const int j : tile.partitions) {
+            const V power = power_of(load_bins<V>(spectra[j], tile.k));
+            store_values(partition_power(scratch, j), tile.k, power);
+            expected = fused(load_values<V>(block.kalman_covariance[j], tile.k), power, expected);
+        }
+        store_values(scratch.denominator, tile.k, expected);
+    });
+}
+
+void correct_partitions(const SreCarAecState& state, SreCarAecFilterBlock& block, const float* errors,
+                        const float* inverse_expected, CarAecKalmanScratch& scratch)
+{
+    const auto spectra = spectra_of(state, block);
     const float lowest = block.covariance_min;
     const float highest = block.covariance_max;
-    for (int k = 0; k < kBins; ++k) {
-        const float gain = covariance[k] * inverse_expected[k];
-        const Bin change = gain * cross(bin(error, k), bin(reference, k));
-        set_bin(weights, k, bin(weights, k) + change);
-        const float unsure = std::fma(covariance[k], std::fma(-gain, reference_power[k], 1.0f), process_noise[k]);
-        covariance[k] = std::min(std::max(unsure, lowest), highest);
-        process_noise[k] = settled(std::fma(kProcessNoiseKeep, process_noise[k], kProcessNoiseTake * power_of(change)));
-    }
+    for_each_tile(block.partitions, kBins, [&]<class V, int kCount>(Tile<V, kCount> tile) {
+        const int k = tile.k;
+        const Complex<V> error = load_bins<V>(errors, k);
+        const V inverse = load_values<V>(inverse_expected, k);
+        for (const int j : tile.partitions) {
+            const V power = load_values<V>(partition_power(scratch, j), k);
+            const V covariance = load_values<V>(block.kalman_covariance[j], k);
+            const V noise = load_values<V>(block.kalman_process_noise[j], k);
+
+            const V gain = covariance * inverse;
+            const Complex<V> change = scaled(gain, times_conjugate(error, load_bins<V>(spectra[j], k)));
+            const V unsure = fused(covariance, fused(-gain, power, in_all_lanes<V>(1.0f)), noise);
+            const V new_noise = fused(in_all_lanes<V>(kProcessNoiseKeep), noise, kProcessNoiseTake * power_of(change));
+
+            store_bins(block.kalman_weights[j], k, load_bins<V>(block.kalman_weights[j], k) + change);
+            store_values(block.kalman_covariance[j], k,
+                         at_most(at_least(unsure, in_all_lanes<V>(lowest)), in_all_lanes<V>(highest)));
+            store_values(block.kalman_process_noise[j], k, new_noise < kSettledAverage ? V{} : new_noise);
+        }
+    });
 }
 
 void run_kalman(const SreCarAecState& state, Blocks blocks, const float* mic, float* error_power, float* error,
@@ -257,9 +288,7 @@ void ZelvoSreCarAecFilterUpdateNlms(const SreCarAecState* state, SreCarAecFilter
     float step[2 * kBins];
     ZelvoSreCarAecAdjustSignal(kBins, error, step, error_power, block->slow_error_power);
     normalise_step(*block, step);
-    for (int j = 0; j < block->partitions; ++j) {
-        step_weights(step, partition(*state, *block, j), block->nlms_weights[j]);
-    }
+    step_weights(*state, *block, step);
 }
 
 void ZelvoSreCarAecKalmanHybird(const SreCarAecState* state, SreCarAecFilterBlock* block0, SreCarAecFilterBlock* block1,
@@ -280,17 +309,12 @@ void ZelvoSreCarAecUpdateKalman(const SreCarAecState* state, SreCarAecFilterBloc
     for (int k = 0; k < kBins; ++k) {
         scratch->denominator[k] = block->kalman_error_power[k] + kKalmanGuard;
     }
-    for (int j = 0; j < block->partitions; ++j) {
-        add_expected_error(partition(*state, *block, j), block->kalman_covariance[j], partition_power(*scratch, j),
-                           scratch->denominator);
-    }
+    add_expected_error(*state, *block, *scratch);
     float* const inverse = partition_power(*scratch, 0) + kBins;  // between two partitions' powers
     for (int k = 0; k < kBins; ++k) {
         inverse[k] = 1.0f / scratch->denominator[k];
     }
-    for (int j = 0; j < block->partitions; ++j) {
-        correct_partition(*block, j, partition(*state, *block, j), partition_power(*scratch, j), error, inverse);
-    }
+    correct_partitions(*state, *block, error, inverse, *scratch);
 }
 
 }  // extern "C"

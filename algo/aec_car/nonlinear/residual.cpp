@@ -264,7 +264,8 @@ void CarAecErlTh(SreCarAecState* state, const float* reference_power)
         std::ranges::copy(kFirstBandFactors, path.band_factor);
     }
     const bool far_end_is_loud = far_end_is_present(stage) && stage.now.far_db > stage.tracks.far_db - kBandFarRangeDb;
-    if (!stage.talk.learn_path || stage.talk.near_end != kNoNearEnd || !far_end_is_loud || stage.activity.onset_hold_frames != 0) {
+    if (!stage.talk.learn_path || stage.talk.near_end != kNoNearEnd || !far_end_is_loud ||
+        stage.activity.onset_hold_frames != 0) {
         return;
     }
     float echo_left[kBins];

@@ -9,6 +9,7 @@
 #include <algorithm>
 
 #include "algo/aec_float/state.h"
+#include "algo/common/float/bin_lanes.h"
 
 using namespace aec_float;
 
@@ -55,42 +56,71 @@ void smooth_error_power(AecKalmanRecord& kalman, const float* error_power, const
     }
 }
 
-void add_expected_power(const float* __restrict spectrum, const float* __restrict cov, float* __restrict sum, int bins)
+template <class V>
+V power_of(bin_lanes::Complex<V> a)
 {
-    for (int k = 0; k < bins; ++k) {
-        sum[k] = std::fma(cov[k], power_of(bin_at(spectrum, k)), sum[k]);
-    }
+    return bin_lanes::fused(a.re, a.re, a.im * a.im);
 }
 
 void expect_error(const AecKalmanRecord& kalman, Update& update)
 {
-    float* const sum = update.inverse.data();
-    std::fill_n(sum, update.bins, 0.0f);
-    for (int p = 0; p < kalman.partCount; ++p) {
-        add_expected_power(kalman.partSpec[p], kalman.cov + p * kalman.covStride, sum, update.bins);
-    }
+    using namespace bin_lanes;
+    const float* const* const spectra = kalman.partSpec;
+    const float* const covs = kalman.cov;
+    const std::ptrdiff_t cov_stride = kalman.covStride;
+    float* const sums = update.inverse.data();
+    std::fill_n(sums, update.bins, 0.0f);
+    for_each_tile(kalman.partCount, update.bins, [=]<class V, int kCount>(Tile<V, kCount> tile) {
+        V sum = load_values<V>(sums, tile.k);
+        for (const int p : tile.partitions) {
+            sum = fused(load_values<V>(covs + p * cov_stride, tile.k), power_of(load_bins<V>(spectra[p], tile.k)), sum);
+        }
+        store_values(sums, tile.k, sum);
+    });
     for (int k = 0; k < update.bins; ++k) {
-        sum[k] = 1.0f / (sum[k] + kalman.errPsd[k] + kTiny);
+        sums[k] = 1.0f / (sums[k] + kalman.errPsd[k] + kTiny);
     }
 }
 
-//   left   the share of the error that the partitions so far have left
-void update_partition(const Update& update, const float* __restrict error, const float* __restrict spectrum,
-                      float* __restrict row, float* __restrict cov, float* __restrict noise, float* __restrict left)
+// Leaves in posteriorFactor the share of the error that no partition has explained.
+void update_partitions(AecKalmanRecord& kalman, const Update& update, const float* errors)
 {
-    for (int k = 0; k < update.bins; ++k) {
-        const Bin x = bin_at(spectrum, k);
-        const Bin w = bin_at(row, k);
-        const float share = update.share[k];
-        const float mu = cov[k] * update.inverse[k];
-        const float explained = mu * power_of(x);
-        const Bin step = mu * times_conjugate(bin_at(error, k), x);
-        set_bin(row, k, {std::fma(share, step.re, w.re), std::fma(share, step.im, w.im)});
-        const float moved = std::fma(share, std::fma(-explained, cov[k], noise[k]), cov[k]);
-        cov[k] = at_most(at_least(moved, update.covFloor[k]), kLargestCovariance);
-        noise[k] = faded(std::fma(kProcessNoiseRate * share, power_of(step) - noise[k], noise[k]));
-        left[k] = std::fma(-explained, left[k], left[k]);
-    }
+    using namespace bin_lanes;
+    const float* const* const spectra = kalman.partSpec;
+    float* const rows = kalman.coef;
+    float* const covs = kalman.cov;
+    float* const noises = kalman.procNoise;
+    float* const lefts = kalman.posteriorFactor.data();
+    const std::ptrdiff_t row_stride = kalman.coefStride;
+    const std::ptrdiff_t cov_stride = kalman.covStride;
+    std::fill_n(lefts, update.bins, 1.0f);
+    for_each_tile(kalman.partCount, update.bins, [=, &update]<class V, int kCount>(Tile<V, kCount> tile) {
+        const int k = tile.k;
+        const Complex<V> error = load_bins<V>(errors, k);
+        const V share = load_values<V>(update.share.data(), k);
+        const V inverse = load_values<V>(update.inverse.data(), k);
+        const V floor = load_values<V>(update.covFloor.data(), k);
+        V left = load_values<V>(lefts, k);
+        for (const int p : tile.partitions) {
+            const Complex<V> x = load_bins<V>(spectra[p], k);
+            const Complex<V> w = load_bins<V>(rows + p * row_stride, k);
+            const V cov = load_values<V>(covs + p * cov_stride, k);
+            const V noise = load_values<V>(noises + p * cov_stride, k);
+
+            const V mu = cov * inverse;
+            const V explained = mu * power_of(x);
+            const Complex<V> step = scaled(mu, times_conjugate(error, x));
+            const V new_cov = fused(share, fused(-explained, cov, noise), cov);
+            const V new_noise = fused(kProcessNoiseRate * share, power_of(step) - noise, noise);
+            left = fused(-explained, left, left);
+
+            store_bins<V>(rows + p * row_stride, k, {fused(share, step.re, w.re), fused(share, step.im, w.im)});
+            store_values(covs + p * cov_stride, k,
+                         at_most(at_least(new_cov, floor), in_all_lanes<V>(kLargestCovariance)));
+            store_values(noises + p * cov_stride, k, new_noise < kFadedAverage ? V{} : new_noise);
+        }
+        store_values(lefts, k, left);
+    });
 }
 
 void limit_posterior_factor(AecKalmanRecord& kalman)
@@ -128,12 +158,7 @@ void AudioVqeAecFilterUpdateKlm(AecKalmanRecord* kalman, const float* error, flo
     smooth_error_power(*kalman, error_power, update);
     expect_error(*kalman, update);
     fill_split(*kalman, kalman->covFloorLo, kalman->covFloorHi, update.covFloor);
-    std::fill_n(kalman->posteriorFactor.begin(), update.bins, 1.0f);
-    for (int p = 0; p < kalman->partCount; ++p) {
-        update_partition(update, error, kalman->partSpec[p], kalman->coef + p * kalman->coefStride,
-                         kalman->cov + p * kalman->covStride, kalman->procNoise + p * kalman->covStride,
-                         kalman->posteriorFactor.data());
-    }
+    update_partitions(*kalman, update, error);
     limit_posterior_factor(*kalman);
 }
 

@@ -95,9 +95,6 @@ struct AecArrayFilterShape {
 
 namespace aec_float {
 
-// sum[k] += a[k]·b[k] for `count` bins.
-void add_products(const float* a, bool conjugate_a, const float* b, float* sum, int count);
-
 // Points partSpec at this frame's slots of the ring.
 void find_partition_spectra(const AudioVqeAecState& state, Partitions& partitions);
 

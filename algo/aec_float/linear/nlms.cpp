@@ -2,6 +2,7 @@
 // of a bin. The step is the error over the power of reference and error together, so
 // that a loud near talker slows the filter down.
 #include "algo/aec_float/linear/linear.h"
+#include "algo/common/float/bin_lanes.h"
 
 using namespace aec_float;
 
@@ -25,6 +26,20 @@ void find_steps(const AecNlmsRecord& nlms, const float* error, const float* erro
     }
 }
 
+void take_steps(const float* __restrict steps, const float* const* __restrict spectra, float* __restrict rows,
+                std::ptrdiff_t row_stride, int partitions, int bins)
+{
+    using namespace bin_lanes;
+    for_each_tile(partitions, bins, [=]<class V, int kCount>(Tile<V, kCount> tile) {
+        const Complex<V> step = load_bins<V>(steps, tile.k);
+        for (const int p : tile.partitions) {
+            float* const row = rows + p * row_stride;
+            const Complex<V> x = load_bins<V>(spectra[p], tile.k);
+            store_bins(row, tile.k, add_product(load_bins<V>(row, tile.k), conjugate(x), step));
+        }
+    });
+}
+
 }  // namespace
 
 void AudioVqeAecFilter(const AecNlmsRecord* nlms, const float* input, float* echo, float* error, int16_t count)
@@ -38,8 +53,5 @@ void AudioVqeAecFilterUpdateNlms(AecNlmsRecord* nlms, const float* error, const 
     AecSmooth(error_power, nlms->errPowSlow.data(), count, kSlowErrorMemory);
     Spectrum steps;
     find_steps(*nlms, error, error_power, count, steps.data());
-    const int row_stride = 2 * nlms->binCount + 2;
-    for (int p = 0; p < nlms->partCount; ++p) {
-        add_products(nlms->partSpec[p], true, steps.data(), nlms->coef + p * row_stride, count);
-    }
+    take_steps(steps.data(), nlms->partSpec, nlms->coef, 2 * nlms->binCount + 2, nlms->partCount, count);
 }
