@@ -1,0 +1,457 @@
+// MMHES from the inside: its state and its stages.
+//
+// Spectra are pairs of words (re, im) at exponent 6, and magnitudes and noise are |X| * 2^6.
+// SNRs are ratios of powers in Q15. `harmonics` are the pitch tracker's flags, 1 in a bin
+// that holds speech. Vectors have `bins` entries; a microphone's have one more.
+// `work` is kMmhesWorkWords at a multiple of 8 bytes, and holds nothing between stages.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "algo/fixed_frame/idioms.h"
+#include "algo/multimic_fixed/headset/mmhes.h"
+#include "algo/nr_fixed/shared/gain_stage.h"
+#include "algo/nr_fixed/shared/harmonics.h"
+#include "algo/nr_fixed/shared/high_band.h"
+#include "algo/nr_fixed/shared/wind_regions.h"
+
+constexpr int kMmhesMaxBins = 256;  // of 31.25 Hz; half as many at 8 kHz
+constexpr int16_t kMmhesExponent = 6;
+constexpr int kMmhesWorkWords = kTcsScratchWords;
+constexpr int kMmhesBands = 30;  // in which the calibration compares the microphones
+constexpr int kMmhesBandBins = 7;
+constexpr int kMmhesTaps = 3;  // frames of the reference that predict the main microphone's noise
+constexpr int kMmhesStartFrames = 14;
+constexpr int kMmhesVoicedRing = 16;
+constexpr int kMmhesSegments = 17;  // in which the rest of the noise is levelled
+constexpr int kMmhesWindSmoothedBins = 96;
+
+constexpr int32_t kMmhesVoicedQ15 = fix::q15(0.15);          // a voicing level above this is a voice
+constexpr int16_t kMmhesMostIncoherentQ15 = fix::q15(0.4) - 1;  // up to here the microphones hear different things
+
+// MmhesTuning in the formats of the stages.
+struct MmhesSettings {
+    int16_t gain_floor_q15;
+    int32_t speech_keep_q31;
+    int32_t pause_keep_q31;
+    int16_t prior_floor_q15;
+    int16_t rule_weight_q15;
+    int16_t pitch_peak_q16;
+    int32_t presence_share_q31;  // xi / (1 + xi) of the SNR that speech is expected to have
+    int32_t presence_log_q15;    // ln(1 / (1 + xi))
+    int32_t half_noise_level_q16;
+    int32_t full_noise_level_q16;
+    int16_t harmonic_contrast_q8;
+    int16_t voicing_threshold_q15;
+    int32_t uncertainty_q31;
+    int32_t reference_keep_q31;
+    int32_t single_margin_q11;
+    int16_t single_frames;
+    bool third_slot_on;
+
+    bool calibration_on;
+    int16_t calibration_scale_q6;
+    int16_t least_band_ratio_q8;
+    int16_t most_band_ratio_q4;
+    int16_t odd_bands;
+    int16_t odd_frames;
+    int16_t disagreeing_bands;
+    int16_t most_upper_ratio_q6;
+    int32_t least_magnitude_sum;  // of |X| itself
+
+    int16_t quiet_noise_db_q1;
+    int16_t quiet_snr_db_q1;
+    int16_t quiet_wait;
+    int16_t loud_noise_db_q1;
+
+    bool wind_on;
+    int32_t wind_rise_db_q15;
+    int16_t wind_loudness_type;
+
+    int16_t upper_floor_offset_q15;
+    int16_t upper_weight_addend_q15;
+    int8_t upper_rise_db;
+    uint8_t spare;
+};
+
+// What is known about the voice in the main microphone.
+struct MmhesVoice {
+    int32_t evidence_q31[kHarmonicsHistoryWords];
+    int32_t voicing_q15;
+    int32_t slow_voicing_q15;
+    int16_t peak_q15;
+    int16_t upper_flagged;
+    int16_t harmonic_bins;  // of this frame
+    int16_t hold_frames;    // above 0 in speech and shortly after
+    int32_t slow_level_q16;  // 10 log10 of the sum of |X| below 4 kHz
+    int16_t level_db_q8;     // of the frame, about dBFS + 9
+    int16_t previous_level_db_q8;
+    int16_t voiced_ring[kMmhesVoicedRing];
+    int16_t ring_index;
+};
+
+// The calibration's view of one microphone.
+struct MmhesMicLevels {
+    int32_t bands[kMmhesBands];  // smoothed
+    int32_t band_floors[kMmhesBands];
+    int32_t upper_sum;  // smoothed, 2...7 kHz
+    int32_t whole_sum;
+    int32_t* floor;
+    int32_t* noise;  // the floor, smoothed over the frames that are fit for calibration
+};
+
+struct MmhesCalibration {
+    MmhesMicLevels main;
+    MmhesMicLevels second;
+    int32_t* gains_q20;  // for the second microphone
+    int32_t disagreeing_bands_q8;
+    // Evidence in frames; it rises slowly and falls fast.
+    int16_t odd_frames;
+    int16_t upper_ratio_frames;
+    int16_t disagreeing_frames;
+    int16_t speech_frames;
+    bool diffuse_noise;  // the frame is fit for calibration
+};
+
+enum MmhesMethod : uint16_t {
+    kMmhesSingle = 1,
+    kMmhesDual = 2,
+    kMmhesToDual = 3,  // these two for the frame of the change
+    kMmhesToSingle = 4,
+};
+
+struct MmhesChoice {
+    MmhesMethod method;
+    int16_t single_handover_frames;  // left
+    int16_t dual_handover_frames;
+    int32_t* noise_at_change;
+    int32_t main_speech_q11;  // 10 log10 of the harmonics' sum of |X|, 1...4 kHz
+    int32_t second_speech_q11;
+    int16_t speech_run;  // frames, as are the next three
+    int16_t speech_hold;
+    int16_t noise_run;
+    int16_t single_evidence;
+};
+
+struct MmhesKalman {
+    uint32_t* uncertainty_q31;
+    int64_t* error_power;
+};
+
+struct MmhesReference {
+    // The talker's way from the main microphone to the second, learnt in the harmonics.
+    int64_t* main_power;
+    int64_t* cross_power;   // pairs
+    int32_t* transfer_q15;  // pairs
+    MmhesKalman leak;       // how much of the reference the main microphone still explains
+
+    MmhesKalman canceller;
+    int32_t* taps_q28;
+    int32_t* earlier[kMmhesTaps - 1];  // the reference of the last frame, and of the one before
+
+    // Brings the reference to the level of the noise in the main microphone,
+    int32_t* main_noise;
+    int32_t* magnitude;
+    int32_t* scale_q25;
+    // and from there to that of the noise which the canceller leaves.
+    int32_t* left_noise;
+    int32_t* scaled_magnitude;
+    int16_t* bias_q13;
+};
+
+// The noise estimate from one spectrum alone.
+struct MmhesEstimator {
+    int32_t* smoothed;
+    int32_t* noise;  // never above the frame's magnitude, once it has started
+    int32_t* posterior_q15;
+    int16_t* presence_q15;
+    // A Wiener gain of its own against a slower estimate, which tells the bias where speech is.
+    int32_t* slow_noise;
+    int32_t* slow_posterior_q15;
+    int32_t* gain_q15;
+};
+
+enum MmhesMode : uint16_t { kMmhesNormal = 0, kMmhesQuiet = 1, kMmhesLoud = 2 };
+
+struct MmhesModes {
+    MmhesMode mode;
+    int32_t noise_db_q16;  // about dBFS + 106
+    int32_t speech_db_q16;
+    int16_t unvoiced_run;  // frames, as are the others
+    int16_t voiced_frames;
+    int16_t quiet_frames;
+    int16_t normal_frames;
+    int16_t loud_frames;
+};
+
+struct MmhesGains {
+    int32_t* noise;  // what the gains are made from
+    int32_t* previous_noise;
+    int32_t* previous_speech;
+    int32_t pause_noise[kSppBins];
+    int32_t pause_peaks[kSppBins];
+    int16_t pause_counters[2];
+    int32_t cepstra_q16[kTcsFullBandWords];
+    int32_t removed[kMmhesMaxBins + 1];
+
+    // Of what the gains leave.
+    int32_t segment_means[kMmhesSegments];
+    int32_t previous_lower_sum;
+    int32_t previous_upper_sum;
+    int32_t hiss_evidence;
+    int16_t speech_hold;
+};
+
+struct MmhesMicWind {
+    int32_t levels_db_q15[3][kWindBins + 1];
+    int16_t last_decision[kWindBins + 1];
+    int16_t last_region[kWindBins + 1];
+    int16_t region_before_last[kWindBins + 1];
+    int16_t region[kWindBins + 1];  // 1 in the bins with wind
+    int16_t windy_bins;
+    int32_t level_db_q15;  // about dBFS + 30
+};
+
+struct MmhesWind {
+    MmhesMicWind main;
+    MmhesMicWind second;
+    int32_t second_evidence_q31[kHarmonicsHistoryWords];
+    int16_t second_harmonics[kWindBins];
+    int8_t voiced[3];  // [WindVoicingIndex]
+
+    int64_t main_power[kWindBins];
+    int64_t second_power[kWindBins];
+    int64_t cross_power[2 * kWindBins];
+    int16_t coherence_q15[kWindBins];
+    int16_t slow_coherence_q15[kMmhesWindSmoothedBins];
+    bool incoherent;  // enough of the main microphone's wind is not heard at the second
+
+    int16_t slope_frames[kWindBins];
+    int8_t last_steep[kWindGradientFlags];
+    int8_t last_confirmed[kWindGradientFlags];
+
+    int16_t substitution_evidence;
+    int16_t substitution_frames;  // left in which the second microphone stands in below 1 kHz
+
+    int32_t smoothed[kWindBins];
+    int32_t floor[kWindBins];  // of the main microphone; the comfort noise's level
+    int16_t seed;
+};
+
+struct MmhesUpperBand {
+    AnrHighBandState reducer;
+    AnrSplitterState splitter;
+    int32_t allowed_level;  // for one kHz: what the top of the low band has
+};
+
+// The vectors that the pointers name lie behind this record.
+struct AudioMmhesState {
+    uint32_t head_guards[2];
+    int32_t frames;  // 1 in the first
+    int16_t rate_flag;
+    int16_t bins;
+    MmhesSettings settings;
+    int32_t* main_magnitude;
+    MmhesVoice voice;
+    MmhesCalibration calibration;
+    MmhesWind wind;
+    MmhesChoice choice;
+    MmhesReference reference;
+    MmhesEstimator estimator;
+    MmhesModes modes;
+    MmhesGains gains;
+    MmhesUpperBand upper;
+    int32_t initialised;
+    uint32_t tail_guards[2];
+};
+
+namespace mmhes {
+
+constexpr int32_t kOneQ15 = 32768;
+
+// These three are for factors from 0 to below 1.0, which need no clamp: loops become vector code.
+constexpr int32_t times_q31(int32_t x, int32_t factor_q31)
+{
+    return static_cast<int32_t>((int64_t{x} * factor_q31 + (1 << 30)) >> 31);
+}
+// fresh + keep * (old - fresh), for two values that are not negative
+constexpr int32_t follow_q31(int32_t old, int32_t fresh, int32_t keep_q31)
+{
+    return fresh + times_q31(old - fresh, keep_q31);
+}
+constexpr int32_t follow_q15(int32_t old, int32_t fresh, int32_t keep_q15)
+{
+    return fresh + static_cast<int32_t>((int64_t{old - fresh} * keep_q15 + (1 << 14)) >> 15);
+}
+
+// x times a factor of any size with q fraction bits.
+constexpr int32_t times(int32_t x, int32_t factor, int q)
+{
+    return fix::sat32((int64_t{x} * factor) >> q);
+}
+
+// The larger part of a complex value: nearly its magnitude.
+constexpr int32_t larger_part(const int32_t* bin)
+{
+    return std::max(fix::abs32(bin[0]), fix::abs32(bin[1]));
+}
+
+// Of the magnitudes from `first` to before `end`.
+constexpr int32_t sum_of(const int32_t* magnitudes, int first, int end)
+{
+    int64_t sum = 0;
+    for (int k = first; k < end; ++k) {
+        sum += magnitudes[k];
+    }
+    return fix::sat32(sum);
+}
+
+// Moves a counter, and keeps it between 0 and `most`.
+constexpr void count(int16_t& counter, int step, int most = fix::kMax16)
+{
+    counter = static_cast<int16_t>(std::clamp(counter + step, 0, most));
+}
+
+// A stage's own temporaries.
+template <typename Work>
+Work& work_as(int32_t* work)
+{
+    static_assert(sizeof(Work) <= kMmhesWorkWords * sizeof(int32_t) && alignof(Work) <= 8);
+    return *reinterpret_cast<Work*>(work);
+}
+
+MmhesSettings default_settings();
+MmhesCode check(const AudioMmhesParams& params);
+MmhesSettings settings_of(const MmhesTuning& tuning);
+MmhesTuning tuning_of(const MmhesSettings& settings);
+
+// Flags the harmonics of one microphone, in at least 129 entries, and returns the pitch.
+// Only the main microphone moves the voicing level.
+int16_t track_harmonics(AudioMmhesState& state, bool main, const int32_t* magnitude, int16_t* harmonics, int32_t* work);
+// Takes a frame into the ring, and returns how many of the last 8 were voiced.
+int16_t note_voiced(MmhesVoice& voice, bool voiced);
+// Are some bins below 2 kHz the same at both microphones?
+bool hears_a_common_source(const MmhesWind& wind);
+
+}  // namespace mmhes
+
+extern "C" {
+
+// ---- The frame ----
+
+TALKWELL_API void AudioMmhesProcess(AudioMmhesState* state, AudioCommonState* common, AudioMaintainTrace* trace,
+                                    void* scratch);
+// Measures the frame's level, and brings the spectra to exponent 6. Without a third microphone
+// its slot gets a copy of the main one, and its magnitudes are not written.
+TALKWELL_API void AudioMmhesGetMicData(AudioMmhesState* state, AudioCommonState* common, int32_t* main, int32_t* second,
+                                       int32_t* third, int32_t* main_magnitude, int32_t* second_magnitude,
+                                       int32_t* third_magnitude, int32_t* work);
+// Returns the number of harmonic bins.
+TALKWELL_API int16_t AudioMmhesFrameVad(AudioMmhesState* state, const int16_t* harmonics, const int32_t* magnitude);
+// Each leaves the spectrum that the gains are for in `noisy`, and its noise in the state.
+TALKWELL_API void AudioMmhesSingleChanNoiseEstimation(AudioMmhesState* state, const int32_t* main,
+                                                      const int16_t* harmonics, int32_t* noisy,
+                                                      int32_t* noisy_magnitude, int32_t* work);
+TALKWELL_API void AudioMmhesDualChanNoiseEstimation(AudioMmhesState* state, const int32_t* main, const int32_t* second,
+                                                    const int16_t* harmonics, int32_t* noisy, int32_t* noisy_magnitude,
+                                                    int32_t* reference, int32_t* reference_magnitude, int32_t* work);
+
+// ---- Calibration ----
+
+extern TALKWELL_API const std::array<int32_t, kMmhesMaxBins> ZELVO_MMHES_MIC_CALIB_GAIN_OFF_LINE;  // Q20
+// The bands' first bins, and the weights of a band's bins in Q15.
+extern TALKWELL_API const std::array<int16_t, kMmhesBands> ZELVO_MMHES_NSEG_FREQINF_16_K;
+extern TALKWELL_API const std::array<int16_t, kMmhesBands> ZELVO_MMHES_NSEG_FREQINF_8_K;
+extern TALKWELL_API const std::array<int16_t, kMmhesBandBins> ZELVO_MMHES_NSEG_BAND_WIN;
+
+// Is there only noise in the frame, and the same at both microphones?
+TALKWELL_API void AudioMmhesNoiseSegDet(AudioMmhesState* state, const int32_t* main_magnitude,
+                                        const int32_t* second_magnitude, int32_t* work);
+TALKWELL_API void AudioMmhesFloorTracking(AudioMmhesState* state, const int32_t* main_magnitude,
+                                          const int32_t* second_magnitude);
+// Learns the gains and applies them. The harmonics are not read.
+TALKWELL_API void AudioMmhesMicCalibration(AudioMmhesState* state, const int16_t* harmonics,
+                                           const int32_t* main_magnitude, int32_t* second_magnitude, int32_t* second,
+                                           int32_t* work);
+// Only applies them.
+TALKWELL_API void AudioMmhesMicCalibrationOffline(AudioMmhesState* state, int32_t* second_magnitude, int32_t* second);
+
+// ---- Method and mode ----
+
+extern TALKWELL_API const std::array<int16_t, 4> ZELVO_MMHES_MODE_ADAPT;  // frames before quiet mode
+
+TALKWELL_API void AudioMmhesNsMethodChg(AudioMmhesState* state, const int16_t* harmonics, const int32_t* main_magnitude,
+                                        const int32_t* second_magnitude);
+TALKWELL_API void AudioMmhesModeAdapt(AudioMmhesState* state);
+
+// ---- Noise reference ----
+
+// reference = second - transfer * main. The transfer, pairs in Q15, is copied out unless the pointer is null.
+TALKWELL_API void AudioMmhesDMWF(AudioMmhesState* state, const int32_t* main, const int32_t* second,
+                                 const int16_t* harmonics, int32_t* reference, int32_t* transfer_q15);
+// Makes the reference, and cancels it from the main microphone. The first flags say where the
+// transfer is learnt, the second where speech is to be spared. What has no name is not read.
+TALKWELL_API void AudioMmhesFbss(AudioMmhesState* state, const int32_t* main, const int32_t* second, const int32_t*,
+                                 const int32_t*, const int32_t*, int32_t* cancelled, int32_t* reference,
+                                 int32_t* cancelled_magnitude, int32_t* reference_magnitude,
+                                 const int16_t* learning_harmonics, const int16_t* harmonics, int16_t, int16_t, int16_t,
+                                 int32_t* work);
+// Scales the reference's magnitudes, in place.
+TALKWELL_API void AudioMmhesZSpecCompensation(AudioMmhesState* state, const int16_t* harmonics,
+                                              const int32_t* main_magnitude, const int32_t* noise,
+                                              int32_t* reference_magnitude, int32_t* work);
+// Makes the gains' noise from the scaled reference.
+TALKWELL_API void AudioMmhesBias(AudioMmhesState* state, const int32_t* cancelled_magnitude,
+                                 const int32_t* reference_magnitude, const int32_t* estimator_gain_q15,
+                                 const int16_t* harmonics, int32_t* work);
+
+// ---- Noise estimate ----
+
+// Weights of the old value, Q31: by frame at the start, and by bin for the posterior SNR.
+extern TALKWELL_API const std::array<int32_t, kMmhesStartFrames + 1> ZELVO_MMHES_HEND_START_SMOOTH;
+extern TALKWELL_API const std::array<int32_t, kMmhesMaxBins> ZELVO_MMHES_HEND_SNRPOST_SMOOTH;
+
+// single: 1 for the main microphone's magnitudes, 0 for the canceller's. `frames` is not read.
+TALKWELL_API void AudioMmhesHendrixNoiseEst(AudioMmhesState* state, const int32_t* magnitude, const int16_t* harmonics,
+                                            int16_t single, int32_t frames, int32_t* work);
+// Chooses the mode, and gives the gains' noise its last form.
+TALKWELL_API void AudioMmhesHsnr(AudioMmhesState* state, const int32_t* magnitude, int32_t* work);
+
+// ---- Gains ----
+
+// The decision-directed a priori SNR and its Wiener gain. ratio_q15: magnitude / noise; it may be `posterior_q15`.
+TALKWELL_API void AudioMmhesDda(AudioMmhesState* state, const int32_t* magnitude, const int32_t* noise,
+                                int32_t* prior_q15, int32_t* ratio_q15, int32_t* posterior_q15, int16_t* gains_q15,
+                                int16_t pause, int32_t* work);
+// In a pause that is turned far down, cuts what stands out of the rest of the noise.
+TALKWELL_API void AudioMmhesGainReCalc(AudioMmhesState* state, const int32_t* magnitude, int16_t* gains_q15,
+                                       int32_t* work);
+
+// ---- Above 8 kHz ----
+
+TALKWELL_API void AudioMmhesNoiseReduceHighBand(AudioMmhesState* state, AudioCommonState* common,
+                                                const int16_t* low_gains_q15, int32_t* work);
+// No kHz comes out louder than the top of the low band. `shift` takes the spectrum to the output's exponent.
+TALKWELL_API void AudioMmhesGainAdjustHighBin(AudioMmhesState* state, const int32_t* spectrum, int16_t* band_gains_q15,
+                                              int16_t shift, int32_t* work);
+
+// ---- Wind, in the lowest kWindBins ----
+
+extern TALKWELL_API const std::array<int16_t, kWindBins> ZELVO_MMHES_WNR_RAMP;  // the floor's rise in a frame, Q14
+
+// Finds the harmonics and the wind of both microphones. The shared record and the spectra are not read.
+TALKWELL_API void AudioMmhesWnrDet(AudioMmhesState* state, AudioCommonState* common, const int32_t* main,
+                                   const int32_t* second, const int32_t* main_magnitude,
+                                   const int32_t* second_magnitude, int16_t* harmonics, int16_t* pitch, int16_t unused,
+                                   int32_t* work);
+TALKWELL_API void AudioMmhesTraceNoise(AudioMmhesState* state, const int32_t* main_magnitude, int32_t* work);
+// Repairs spectra and magnitudes, in place.
+TALKWELL_API void AudioMmhesWnrPro(AudioMmhesState* state, AudioCommonState* common, int32_t* main, int32_t* second,
+                                   int32_t* main_magnitude, int32_t* second_magnitude, const int16_t* harmonics,
+                                   int16_t unused, int32_t* work);
+// Adds the share of the floor's power that the gains have taken. `work`: kWindBins / 2 words.
+TALKWELL_API void AudioMmhesWnrComfortNoise(MmhesWind* wind, int32_t* spectrum, const int32_t* gains_q15,
+                                            int32_t* work);
+
+}  // extern "C"
