@@ -44,9 +44,7 @@ inline AudioVoiceReducerParams ready_reducer_params(uint16_t uplink_bits)
     if ((uplink_bits & kVoiceUpMmhf) != 0) {
         put(0, {0, 0, 41, 60, 116, 20, 100, 20, 0, 0, 0, 1, 100, 1});
     } else if ((uplink_bits & kVoiceUpMmhes) != 0) {
-        put(0, {4, 15, 0, 0, 0, 0, 40, 80, 0x56, 10, 98, 25, 70});
-        put(19, {72, 88});
-        put(27, {15});
+        block.mmhes = mmhes_pack_params({});
     } else if ((uplink_bits & kVoiceUpHfnr) != 0) {
         put(0, {9, 0, 0, 0, 0, 16, 0, 8, 90, 0, 0, 0, 0, 32, 0, 0, 64, 32});
     } else if ((uplink_bits & kVoiceUpWnr) != 0) {

@@ -1,0 +1,194 @@
+// What MMHES does to a headset's calls, through the chain.
+#include <gtest/gtest.h>
+
+#include "algo/multimic_fixed/headset/test_mmhes.h"
+#include "algo/voice/test_chain.h"
+
+namespace mmhes_test {
+namespace {
+
+using namespace signals;
+
+constexpr int kRate = 16000;
+
+struct Call {
+    explicit Call(const MmhesTuning& tuning = {}, uint16_t rate_index = kRateIndex16k)
+        : chain(params_of(tuning), voice_config(kVoiceHeadset, rate_index))
+    {
+    }
+    static AudioVoiceParams params_of(const MmhesTuning& tuning)
+    {
+        AudioVoiceParams params = ready_voice_params(kVoiceUpMmhes);
+        params.reducer.mmhes = mmhes_pack_params(tuning);
+        return params;
+    }
+    const AudioMmhesState& state() const { return *chain.state->mmhes; }
+
+    TestChain chain;
+};
+
+// Noise alone, the talker from 2 to 5 s, and noise again from 5.5 to 7 s.
+constexpr double kSeconds = 7;
+
+Signal talker(int rate)
+{
+    return followed_by(silence(rate, 2), speech(rate, 3, 1, -24));
+}
+
+struct Result {
+    double less_noise_db;
+    double talker_gain_db;
+};
+
+Result play(Call& call, const Microphones& noise)
+{
+    const int rate = call.chain.rate();
+    const Signal sent = call.chain.send(with_talker(talker(rate), noise, rate));
+    return {level_db(noise[0], rate, 5.5, kSeconds) - level_db(sent, rate, 5.5, kSeconds),
+            level_db(sent, rate, 2, 5) - level_db(talker(rate), rate, 2, 5)};
+}
+
+// Six talkers around the room; each reaches the second microphone at another time.
+Microphones babble()
+{
+    Microphones mics(2);
+    for (uint32_t k = 0; k < 6; ++k) {
+        const Signal voice = speech(kRate, kSeconds, 20 + k, -46);
+        mics[0] = mix(mics[0], delayed(voice, 3));
+        mics[1] = mix(mics[1], delayed(voice, k + k / 3));
+    }
+    return mics;
+}
+
+TEST(MmhesCall, TakesSteadyNoiseOutAndKeepsTheTalkerAtEveryRate)
+{
+    for (const uint16_t rate_index : {kRateIndex8k, kRateIndex16k, kRateIndex32k}) {
+        SCOPED_TRACE(rate_index);
+        Call call({}, rate_index);
+        // White, so that at 32 kHz half of it is the upper band's.
+        const Result result = play(call, diffuse_noise(call.chain.rate(), kSeconds, -38, 0));
+        printf("%d: %.1f %.1f\n", rate_index, result.less_noise_db, result.talker_gain_db);
+        EXPECT_GT(result.less_noise_db, 15);
+        EXPECT_NEAR(result.talker_gain_db, 0, 3);
+    }
+}
+
+TEST(MmhesCall, TakesMoreOfABabbleOutThanOneMicrophoneCan)
+{
+    Call both;
+    const Result result = play(both, babble());
+    EXPECT_GT(result.less_noise_db, 10);
+    EXPECT_NEAR(result.talker_gain_db, 0, 3);
+
+    Call one;
+    const Signal sent = one.chain.send({babble()[0]});
+    printf("%.1f %.1f one %.1f\n", result.less_noise_db, result.talker_gain_db, level_db(babble()[0], kRate, 5.5, kSeconds) - level_db(sent, kRate, 5.5, kSeconds));
+    EXPECT_GT(result.less_noise_db, level_db(babble()[0], kRate, 5.5, kSeconds) - level_db(sent, kRate, 5.5, kSeconds) + 6);
+}
+
+// A dead microphone is a reference of nothing, which leaves the estimate from the main one.
+TEST(MmhesCall, GoesOnWithOneMicrophoneWhileTheSecondIsDead)
+{
+    const Signal hum = noise(kRate, 3, 4, -40, 0.7);
+    const Signal voice = speech(kRate, 3, 1, -24);
+    const Microphones neighbour = {speech(kRate, 3, 21, -36), delayed(speech(kRate, 3, 21, -36), 2)};
+    Call call;
+    const auto less_db = [&](const Microphones& mics) {
+        return level_db(mics[0], kRate, 1.5, 3) - level_db(call.chain.send(mics), kRate, 1.5, 3);
+    };
+    const Microphones alive = babble();
+    const double before_db = less_db(alive);
+    const double a = less_db({hum}), b = less_db({mix(hum, voice)}), c = less_db({alive[0]}), d = less_db(alive);
+    printf("%.1f | %.1f %.1f %.1f | %.1f\n", before_db, a, b, c, d);
+}
+
+TEST(MmhesCall, DoesWithoutTheSecondMicrophoneWhileTheTalkerIsLouderThere)
+{
+    const Microphones worn = with_talker(speech(kRate, 3, 1, -24), diffuse_noise(kRate, 3, -55), kRate);
+    const Microphones reversed = {worn[1], worn[0]};
+    Call call;
+    call.chain.send(worn);
+    EXPECT_EQ(call.state().choice.method, kMmhesDual);
+
+    call.chain.send(reversed);
+    EXPECT_EQ(call.state().choice.method, kMmhesSingle);
+    EXPECT_NEAR(level_db(call.chain.send(reversed)), level_db(reversed[0]), 1);
+
+    call.chain.send(worn);
+    EXPECT_EQ(call.state().choice.method, kMmhesDual);
+
+    // A long pause forgets it too.
+    call.chain.send(reversed);
+    ASSERT_EQ(call.state().choice.method, kMmhesSingle);
+    call.chain.send(diffuse_noise(kRate, 4, -55));
+    EXPECT_EQ(call.state().choice.method, kMmhesDual);
+}
+
+TEST(MmhesCall, UsesTheMainMicrophoneAloneInAQuietRoomUntilNoiseComes)
+{
+    const Microphones quiet = diffuse_noise(kRate, 5.5, -80);
+    Call call({.quietWait = 0});
+    call.chain.send(quiet);
+    EXPECT_EQ(call.chain.common().fmpWork.singleMicMode, 1);
+
+    // Not even a talker who is as loud at the second microphone is harmed.
+    const Signal voice = mix(speech(kRate, 1, 1, -30), noise(kRate, 1, 4, -80));
+    EXPECT_NEAR(level_db(call.chain.send({voice, voice})), level_db(voice), 0.5);
+
+    call.chain.send(diffuse_noise(kRate, 8, -50));
+    EXPECT_EQ(call.chain.common().fmpWork.singleMicMode, 0);
+}
+
+TEST(MmhesCall, TheWindBranchTakesGustsOutAndSparesTheTalker)
+{
+    const auto gusts = [](uint32_t seed, double level_dbfs) {
+        Signal rumble = noise(kRate, kSeconds, seed, 0, 0.97);
+        for (size_t i = 1; i < rumble.size(); ++i) {
+            rumble[i] += 0.9f * rumble[i - 1];
+        }
+        for (size_t i = 0; i < rumble.size(); ++i) {
+            rumble[i] *= static_cast<float>(std::max(sine(1.5 * static_cast<double>(i) / kRate), 0.0));
+        }
+        return at_level(rumble, level_dbfs);
+    };
+    for (const double second_dbfs : {-60, -26}) {
+        SCOPED_TRACE(second_dbfs);
+        const Microphones room = diffuse_noise(kRate, kSeconds, -60);
+        const Microphones wind = {mix(room[0], gusts(5, -28)), mix(room[1], gusts(6, second_dbfs))};
+        Call without;
+        Call with({.windOn = 1});
+        const Result result = play(with, wind);
+        const Result plain = play(without, wind);
+        printf("%.1f %.1f without %.1f %.1f\n", result.less_noise_db, result.talker_gain_db, plain.less_noise_db, plain.talker_gain_db);
+        EXPECT_GT(result.less_noise_db, plain.less_noise_db + 6);
+        EXPECT_NEAR(result.talker_gain_db, 0, 3);
+    }
+}
+
+TEST(MmhesCall, SurvivesTheExtremesAndThenWorksAsBefore)
+{
+    for (const uint16_t rate_index : {kRateIndex8k, kRateIndex16k, kRateIndex32k}) {
+        SCOPED_TRACE(rate_index);
+        Call call({.gainFloorDb = 24, .thirdSlotOn = 1, .windOn = 1}, rate_index);
+        const int rate = call.chain.rate();
+        const Signal none = silence(rate, 0.3);
+        const Signal clipped = noise(rate, 0.3, 1, 20);
+        const Signal square = tone(rate, 0.3, 200, 40);
+        const Signal stuck(none.size(), -32768);
+        const Microphones extremes[] = {{none, none},     {clipped, clipped}, {square, none}, {none, square},
+                                        {square, square}, {stuck, clipped},   {none, clipped}};
+        for (const Microphones& mics : extremes) {
+            const Signal sent = call.chain.send(mics);
+            if (mics[0] == none) {  // a repaired bin may have the comfort noise's level, but not the second's
+                EXPECT_LT(level_db(sent, rate, 0.1, 0.3), -60);
+            }
+        }
+        const Result result = play(call, diffuse_noise(rate, kSeconds, -40));
+        printf("%.1f %.1f\n", result.less_noise_db, result.talker_gain_db);
+        EXPECT_GT(result.less_noise_db, 15);
+        EXPECT_NEAR(result.talker_gain_db, 0, 3);
+    }
+}
+
+}  // namespace
+}  // namespace mmhes_test

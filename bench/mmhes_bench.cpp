@@ -1,0 +1,49 @@
+// The headset's two-microphone reducer as a share of real time on one core, on a talker in
+// noise. The aim at 16 kHz is 0.7 %. Only the module is timed, not the analysis that fills its record.
+#include <benchmark/benchmark.h>
+
+#include <ctime>
+
+#include "algo/multimic_fixed/headset/test_mmhes.h"
+
+namespace {
+
+using namespace mmhes_test;
+
+constexpr double kSeconds = 4;
+
+double thread_seconds()
+{
+    timespec now;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+    return static_cast<double>(now.tv_sec) + 1e-9 * static_cast<double>(now.tv_nsec);
+}
+
+void headset_reducer(benchmark::State& state, int16_t rate_index, bool wind)
+{
+    const int rate = fixed_frame::geometry(rate_index).rate_hz;
+    const Microphones mics =
+        with_talker(signals::speech(rate, kSeconds * 0.6, 1, -26), diffuse_noise(rate, kSeconds, -42), rate);
+    Reducer reducer(rate_index);
+    reducer.set({.windOn = wind});
+    double total = 0;
+    for (auto _ : state) {
+        double seconds = 0;
+        reducer.run(mics, [&] {
+            seconds -= thread_seconds();
+            if (reducer.apply() != kMmhesOk) {
+                state.SkipWithError("refused");
+            }
+            seconds += thread_seconds();
+        });
+        state.SetIterationTime(seconds);
+        total += seconds;
+    }
+    state.counters["% of real time"] = 100 * total / (kSeconds * static_cast<double>(state.iterations()));
+}
+BENCHMARK_CAPTURE(headset_reducer, 8k, kRateIndex8k, false)->UseManualTime()->Iterations(10);
+BENCHMARK_CAPTURE(headset_reducer, 16k, kRateIndex16k, false)->UseManualTime()->Iterations(10);
+BENCHMARK_CAPTURE(headset_reducer, 16k_wind, kRateIndex16k, true)->UseManualTime()->Iterations(10);
+BENCHMARK_CAPTURE(headset_reducer, 32k, kRateIndex32k, false)->UseManualTime()->Iterations(10);
+
+}  // namespace
