@@ -18,6 +18,12 @@ void divide_vectors(const int32_t* num, const int32_t* den, int q, int32_t n, Ou
             out[i] = clamp(divide_q(num[i], den[i], q));
             return;
         }
+        // Nearly all callers divide magnitudes: the same bits without the signs and most of the clamps.
+        if (num[i] >= 0 && den[i] > 0 && q >= 0 && q <= 31) {
+            const int norm = headroom32(den[i]);
+            out[i] = clamp(sat32((int64_t{num[i]} * recip_q30(den[i] << norm)) >> (61 - q - norm)));
+            continue;
+        }
         const Recip recip = make_recip(den[i]);
         const int64_t product = mul2_32(abs32(num[i]), recip.value_q30);
         const int32_t magnitude = high32(shl64(product, q - 30 + recip.shift));
