@@ -187,7 +187,8 @@ void AudioMmhesNoiseSegDet(AudioMmhesState* state, const int32_t* main_magnitude
     count(c.upper_ratio_frames, main_is_dull ? 1 : kUpperRatioFall, kMostEvidenceFrames);
 
     // Bands that stay odd for seconds say that the gains are wrong, not the frame.
-    const bool gains_are_wrong = c.odd_frames > settings.odd_frames && c.upper_ratio_frames < kLastingUpperRatioFrames &&
+    const bool gains_are_wrong = c.odd_frames > settings.odd_frames &&
+                                 c.upper_ratio_frames < kLastingUpperRatioFrames &&
                                  c.disagreeing_frames < kLastingDisagreementFrames;
     c.diffuse_noise = loud_enough && (gains_are_wrong || !(odd || main_is_dull || disagreeing));
 }

@@ -17,7 +17,7 @@ constexpr int kWordsAt32k = 2 * (2 * kMmhesMaxBins + 1);
 
 // The frame's level.
 constexpr int kLevelExponent = 7;
-constexpr int32_t kDbPerOctaveQ8 = 771;                // 3.01
+constexpr int32_t kDbPerOctaveQ8 = 771;                 // 3.01
 constexpr int16_t kLevelOffsetDbQ8[] = {26868, 27638};  // 105 and 108, by rate flag
 
 // The voice detector.
@@ -129,7 +129,8 @@ void apply_gains(AudioMmhesState* state, AudioCommonState* common, int32_t* spec
 {
     AudioCommonCalcNrSpec(state->settings.gain_floor_q15, state->gains.removed, 0, state->voice.voicing_q15,
                           &state->upper.allowed_level, spectrum, spectrum, s.noisy_magnitude,
-                          state->gains.previous_speech, nullptr, nullptr, s.gains_q15, state->bins, common->rateIndex, 1);
+                          state->gains.previous_speech, nullptr, nullptr, s.gains_q15, state->bins, common->rateIndex,
+                          1);
     std::copy_n(spectrum, kLowBandWords, common->nrOut);
     common->nrOutExp = kMmhesExponent;
 }
@@ -141,11 +142,10 @@ namespace mmhes {
 int16_t track_harmonics(AudioMmhesState& state, bool main, const int32_t* magnitude, int16_t* harmonics, int32_t* work)
 {
     MmhesVoice& voice = state.voice;
-    return AudioCommonHarmonicsTracking(state.bins, 0, &voice.voicing_q15, &voice.peak_q15,
-                                        state.settings.voicing_threshold_q15, state.settings.harmonic_contrast_q8,
-                                        &voice.upper_flagged, &state.rate_flag,
-                                        main ? voice.evidence_q31 : state.wind.second_evidence_q31, nullptr, magnitude,
-                                        harmonics, main ? 1 : 0, work);
+    return AudioCommonHarmonicsTracking(
+        state.bins, 0, &voice.voicing_q15, &voice.peak_q15, state.settings.voicing_threshold_q15,
+        state.settings.harmonic_contrast_q8, &voice.upper_flagged, &state.rate_flag,
+        main ? voice.evidence_q31 : state.wind.second_evidence_q31, nullptr, magnitude, harmonics, main ? 1 : 0, work);
 }
 
 int16_t note_voiced(MmhesVoice& voice, bool voiced)
@@ -187,7 +187,7 @@ void AudioMmhesGetMicData(AudioMmhesState* state, AudioCommonState* common, int3
 int16_t AudioMmhesFrameVad(AudioMmhesState* state, const int16_t* harmonics, const int32_t* magnitude)
 {
     MmhesVoice& voice = state->voice;
-    const int16_t harmonic_bins = state->frames > 1 ? sat16(AudioCommonSum16Vec(harmonics, state->bins)) : int16_t{0};
+    const int16_t harmonic_bins = state->frames > 1 ? flagged(harmonics, state->bins) : int16_t{0};
     const bool voiced = harmonic_bins > 0 || voice.voicing_q15 > kMmhesVoicedQ15;
     count(voice.hold_frames, voiced ? kVoiceHoldFrames : -1, kVoiceHoldFrames);
 
@@ -237,7 +237,8 @@ void AudioMmhesProcess(AudioMmhesState* state, AudioCommonState* common, AudioMa
                            kWindBins);
     if (with_wind) {
         int16_t pitch;
-        AudioMmhesWnrDet(state, common, main, second, main_magnitude, s.second_magnitude, s.harmonics, &pitch, 0, s.work);
+        AudioMmhesWnrDet(state, common, main, second, main_magnitude, s.second_magnitude, s.harmonics, &pitch, 0,
+                         s.work);
     } else {
         track_harmonics(*state, true, main_magnitude, s.harmonics, s.work);
     }

@@ -35,8 +35,9 @@ consteval size_t bytes_needed(size_t bins)
 {
     AudioMmhesState state{};
     size_t bytes = sizeof(state);
-    for_each_vector(state, bins,
-                    [&](auto* vector, size_t entries) { bytes += align8(static_cast<uint32_t>(entries * sizeof(*vector))); });
+    for_each_vector(state, bins, [&](auto* vector, size_t entries) {
+        bytes += align8(static_cast<uint32_t>(entries * sizeof(*vector)));
+    });
     return bytes;
 }
 static_assert(bytes_needed(kMmhesMaxBins / 2) <= kAudioMmhesStateBytes[0]);

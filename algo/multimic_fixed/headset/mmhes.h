@@ -82,20 +82,20 @@ struct MmhesTuning {
     int8_t referenceKeepStep = -4;  // smoothing of its scale: 0.995 + 0.003887 step; at most 1
 
     // ---- One microphone or two. Levels are 10 log10 of magnitudes: one unit is 2 dB. ----
-    int8_t singleMargin = -2;    // one, while main < second + margin; calibrationOn makes it -3
-    uint8_t singleFrames = 30;   // after so many frames of that; from 150 on never
-    uint8_t thirdSlotOn = 0;     // 0, 1: a third microphone is rescaled too; it isn't heard
+    int8_t singleMargin = -2;   // one, while main < second + margin; calibrationOn makes it -3
+    uint8_t singleFrames = 30;  // after so many frames of that; from 150 on never
+    uint8_t thirdSlotOn = 0;    // 0, 1: a third microphone is rescaled too; it isn't heard
 
     // ---- Calibration: the second microphone is brought to the main one's level in steady noise ----
-    uint8_t calibrationOn = 1;         // 0, 1
-    uint8_t calibrationScaleQ6 = 70;   // the level aimed at, over the main one's; 0...128
-    uint8_t leastBandRatioQ8 = 80;     // a band is odd when main / second is so much below the gain in use,
-    uint8_t mostBandRatioQ4 = 40;      // or above it
-    uint8_t oddBands = 5;              // so many of 30 stop the calibration; 0...15
-    uint8_t oddFramesBy32 = 25;        // unless they last this long
-    uint8_t disagreeingBands = 6;      // more, rising at one microphone only, stop it too; 0...15
-    uint8_t mostUpperRatio = 10;       // and second / main above this from 2 to 7 kHz
-    uint8_t leastMagnitudeSum = 98;    // and a sum of |X| below 2048 times this: 98 is about -55 dBFS
+    uint8_t calibrationOn = 1;        // 0, 1
+    uint8_t calibrationScaleQ6 = 70;  // the level aimed at, over the main one's; 0...128
+    uint8_t leastBandRatioQ8 = 80;    // a band is odd when main / second is so much below the gain in use,
+    uint8_t mostBandRatioQ4 = 40;     // or above it
+    uint8_t oddBands = 5;             // so many of 30 stop the calibration; 0...15
+    uint8_t oddFramesBy32 = 25;       // unless they last this long
+    uint8_t disagreeingBands = 6;     // more, rising at one microphone only, stop it too; 0...15
+    uint8_t mostUpperRatio = 10;      // and second / main above this from 2 to 7 kHz
+    uint8_t leastMagnitudeSum = 98;   // and a sum of |X| below 2048 times this: 98 is about -55 dBFS
 
     // ---- Quiet mode: the main microphone alone. Levels are about dBFS + 106. ----
     uint8_t quietNoiseBy4Db = 8;  // the noise is below this; 0...15
@@ -104,14 +104,14 @@ struct MmhesTuning {
     uint8_t loudNoiseStep = 10;   // noise above 10 + 4 step dB may count as loud, which changes no sound; 0...15
 
     // ---- Wind ----
-    uint8_t windOn = 0;           // 0, 1
-    int8_t windRiseStep = -3;     // in a voiced frame a gust rises by 5 + step dB; -4...7
+    uint8_t windOn = 0;            // 0, 1
+    int8_t windRiseStep = -3;      // in a voiced frame a gust rises by 5 + step dB; -4...7
     int8_t windLoudnessStep = -2;  // AudioCommonWnRegionAdjust's type less 4; -4...7
 
     // ---- Above 8 kHz ----
-    uint8_t upperFloorStep = 6;     // least gain: 0.11 - step / 512; 0...31
+    uint8_t upperFloorStep = 6;      // least gain: 0.11 - step / 512; 0...31
     uint8_t upperWeightAddend = 11;  // to the posterior SNR's weight of 0.685, Q15; 0...15
-    uint8_t upperRiseBy2Db = 5;     // the background follows rises below 25 dB plus this; 0...15
+    uint8_t upperRiseBy2Db = 5;      // the background follows rises below 25 dB plus this; 0...15
 
     uint8_t spare = 0;  // only stored
 

@@ -27,7 +27,7 @@ constexpr int kMmhesVoicedRing = 16;
 constexpr int kMmhesSegments = 17;  // in which the rest of the noise is levelled
 constexpr int kMmhesWindSmoothedBins = 96;
 
-constexpr int32_t kMmhesVoicedQ15 = fix::q15(0.15);          // a voicing level above this is a voice
+constexpr int32_t kMmhesVoicedQ15 = fix::q15(0.15);             // a voicing level above this is a voice
 constexpr int16_t kMmhesMostIncoherentQ15 = fix::q15(0.4) - 1;  // up to here the microphones hear different things
 
 // MmhesTuning in the formats of the stages.
@@ -82,8 +82,8 @@ struct MmhesVoice {
     int32_t slow_voicing_q15;
     int16_t peak_q15;
     int16_t upper_flagged;
-    int16_t harmonic_bins;  // of this frame
-    int16_t hold_frames;    // above 0 in speech and shortly after
+    int16_t harmonic_bins;   // of this frame
+    int16_t hold_frames;     // above 0 in speech and shortly after
     int32_t slow_level_q16;  // 10 log10 of the sum of |X| below 4 kHz
     int16_t level_db_q8;     // of the frame, about dBFS + 9
     int16_t previous_level_db_q8;
@@ -305,6 +305,15 @@ constexpr int32_t sum_of(const int32_t* magnitudes, int first, int end)
         sum += magnitudes[k];
     }
     return fix::sat32(sum);
+}
+
+constexpr int16_t flagged(const int16_t* flags, int bins)
+{
+    int16_t sum = 0;
+    for (int k = 0; k < bins; ++k) {
+        sum = static_cast<int16_t>(sum + flags[k]);
+    }
+    return sum;
 }
 
 // Moves a counter, and keeps it between 0 and `most`.

@@ -110,8 +110,9 @@ TEST(Mmhes, ChecksItsParametersInOrderAndKeepsTheOldOnes)
 
 TEST(Mmhes, StoredBlocksKeepTheirMeaning)
 {
-    const AudioMmhesParams stored = {{0x04, 0x12, 0x00, 0x00, 0x00, 0xDE, 0x28, 0x50, 0x56, 0x0A, 0x62, 0x19, 0x46, 0xFE,
-                                      0x1E, 0x00, 0xFC, 0xA8, 0x5B, 0x48, 0x58, 0xDB, 0xF2, 0x00, 0x06, 0x00, 0x06, 0x6F}};
+    const AudioMmhesParams stored = {{0x04, 0x12, 0x00, 0x00, 0x00, 0xDE, 0x28, 0x50, 0x56, 0x0A,
+                                      0x62, 0x19, 0x46, 0xFE, 0x1E, 0x00, 0xFC, 0xA8, 0x5B, 0x48,
+                                      0x58, 0xDB, 0xF2, 0x00, 0x06, 0x00, 0x06, 0x6F}};
     EXPECT_EQ(mmhes_unpack_params(stored), MmhesTuning{});
 
     Reducer reducer;
@@ -164,7 +165,8 @@ TEST(Mmhes, MeasuresTheFrameAndLeavesAllAtExponentSix)
         const Signal tone = signals::tone(rate, 0.1, 1000, -30);
         reducer.run({tone, tone}, [&] { reducer.apply(); });
         EXPECT_NEAR(reducer.state()->voice.level_db_q8 / 256.0, -30 + 9, 0.5);
-        for (const int exponent : {common.mic[0].exponent, common.mic[1].exponent, common.mic[2].exponent, common.nrOutExp}) {
+        for (const int exponent :
+             {common.mic[0].exponent, common.mic[1].exponent, common.mic[2].exponent, common.nrOutExp}) {
             EXPECT_EQ(exponent, 6);
         }
     }
@@ -229,7 +231,8 @@ TEST(Mmhes, LearnsTheTalkersWayInHarmonicsOnly)
     }
     Flags harmonics(256);
     harmonics[5] = 1;
-    AudioMmhesDMWF(reducer.state(), main.data(), second.data(), harmonics.data(), reference.data(), transfer_q15.data());
+    AudioMmhesDMWF(reducer.state(), main.data(), second.data(), harmonics.data(), reference.data(),
+                   transfer_q15.data());
     EXPECT_NEAR(transfer_q15[10], 0, 1);
     EXPECT_NEAR(transfer_q15[11], 16384, 1);
     EXPECT_LT(mmhes::larger_part(&reference[10]), 30);

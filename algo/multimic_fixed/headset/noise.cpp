@@ -20,8 +20,8 @@ constexpr int32_t kHandoverShareQ31 = q31(0.84);  // of the noise before a chang
 
 // The presence of speech.
 constexpr int32_t kLargestExponentQ16 = qn(10, 16);
-constexpr int32_t kPriorOddsQ15 = 2344;      // 0.7 / 0.3, over 1 + 15 dB
-constexpr int32_t kMappingTopQ15 = 34406;    // 1.05
+constexpr int32_t kPriorOddsQ15 = 2344;    // 0.7 / 0.3, over 1 + 15 dB
+constexpr int32_t kMappingTopQ15 = 34406;  // 1.05
 constexpr int32_t kPresenceKeepQ15 = q15(0.9);
 constexpr int16_t kStuckPresenceQ15 = q15(0.98);
 constexpr int32_t kSpeechlessKeepQ15 = q15(0.65);

@@ -61,8 +61,8 @@ void suppress_leak(AudioMmhesState& state, const int32_t* main, const int32_t* s
 {
     const int bins = state.bins;
     const MmhesKalman& leak = state.reference.leak;
-    AudioCommonFilterKalman(nullptr, leak.uncertainty_q31, leak.error_power, 1, &main, reference, kept_q31, harmonics, 0,
-                            bins);
+    AudioCommonFilterKalman(nullptr, leak.uncertainty_q31, leak.error_power, 1, &main, reference, kept_q31, harmonics,
+                            0, bins);
     for (int k = 0; k < bins; ++k) {
         const int32_t* const heard = second + 2 * k;
         int32_t* const bin = reference + 2 * k;

@@ -39,20 +39,21 @@ int32_t listen(AudioMmhesState& state, int16_t* samples, int32_t* work)
     zelvo_ANR_HmPreProcess(&state.upper.splitter, samples, energies, work_as<int16_t[kAnrSplitWorkSamples]>(work),
                            kAnrSplitHighBand, kCommonBandFrame);
     const int32_t noise_frame = Zelvo_ANR_VAD1_Frame_HighBand(&band, energies, 0, state.frames, 1);
-    Zelvo_ANR_VAD3_HighSubband(&band, state.frames, g_stAudioNrGain.downlinkFrames, nullptr, 0, kMinimaRiseQ15, 0, voiced,
-                               voiced, recently_voiced, 0, kNoiseOverMinimumQ7, 0, 1);
+    Zelvo_ANR_VAD3_HighSubband(&band, state.frames, g_stAudioNrGain.downlinkFrames, nullptr, 0, kMinimaRiseQ15, 0,
+                               voiced, voiced, recently_voiced, 0, kNoiseOverMinimumQ7, 0, 1);
     return noise_frame;
 }
 
 }  // namespace
 
-void AudioMmhesGainAdjustHighBin(AudioMmhesState* state, const int32_t* spectrum, int16_t* band_gains_q15, int16_t shift,
-                                 int32_t* work)
+void AudioMmhesGainAdjustHighBin(AudioMmhesState* state, const int32_t* spectrum, int16_t* band_gains_q15,
+                                 int16_t shift, int32_t* work)
 {
     const int32_t allowed = state->upper.allowed_level;
     AudioCommonShr32Vec(spectrum + kHighBandFirstWord, kWords, shift, work);
     for (int b = 0; b < kHighBands - 1; ++b) {
-        const int32_t level = sqrt64(AudioTmnrSumPower64BitFp(work + 2 * kHighBandWidth * b, kEnergyShift, kHighBandWidth));
+        const int32_t level =
+            sqrt64(AudioTmnrSumPower64BitFp(work + 2 * kHighBandWidth * b, kEnergyShift, kHighBandWidth));
         const int16_t limit_q15 = sat16(divide_q(allowed, std::max(add32(allowed, 1), level), 15));
         band_gains_q15[b] = std::min(limit_q15, std::max(band_gains_q15[b], kLeastBandGainQ15));
     }
@@ -67,7 +68,8 @@ void AudioMmhesNoiseReduceHighBand(AudioMmhesState* state, AudioCommonState* com
     int32_t* const out = common->nrOut + kHighBandFirstWord;
     write_owner_words(band, state->settings);
 
-    const int16_t power_exponent = zelvo_anr_CalcNoisyPow(in, work, kHighBandBins, sat16(2 * main.exponent + 12), nullptr);
+    const int16_t power_exponent =
+        zelvo_anr_CalcNoisyPow(in, work, kHighBandBins, sat16(2 * main.exponent + 12), nullptr);
     Zelvo_ANR_HighBinToBand(work, &band, power_exponent, 0, nullptr);
     const int32_t noise_frame = listen(*state, main.highBand, work);
     const AnrHighBandNoiseParams params = high_band_default_params(band);

@@ -78,9 +78,9 @@ void find_region(const AudioMmhesState& state, MmhesMicWind& mic, const int32_t*
     AudioCommonWnRegionDecision(levels_db_q15, &history, decision, kHarmonicTopBin, state.bins, mic.last_region,
                                 harmonics, voiced, nullptr, 0, state.settings.wind_rise_db_q15, 0, state.rate_flag,
                                 &scratch);
-    AudioCommonWnRegionAdjust(state.settings.wind_loudness_type, state.gains.noise, magnitude, other_magnitude, decision,
-                              state.wind.voiced, mic.last_decision, mic.last_region, mic.region_before_last, mic.region,
-                              harmonics, voiced, nullptr);
+    AudioCommonWnRegionAdjust(state.settings.wind_loudness_type, state.gains.noise, magnitude, other_magnitude,
+                              decision, state.wind.voiced, mic.last_decision, mic.last_region, mic.region_before_last,
+                              mic.region, harmonics, voiced, nullptr);
     AudioCommonCalcSpecDb(&mic.level_db_q15, state.frames, magnitude, 0);
 }
 
@@ -99,11 +99,11 @@ void find_main_region(AudioMmhesState& state, const int32_t* magnitude, const in
 
 void drop_regions_without_rumble(MmhesWind& wind)
 {
-    const int main_bins = AudioCommonSum16Vec(wind.main.region, kRumbleBins);
+    const int main_bins = flagged(wind.main.region, kRumbleBins);
     if (main_bins == 0 || (main_bins < kFullRumbleBins && wind.main.level_db_q15 < kFaintDbQ15)) {
         std::ranges::fill(wind.main.region, 0);
     }
-    if (AudioCommonSum16Vec(wind.second.region, kRumbleBins) == 0) {
+    if (flagged(wind.second.region, kRumbleBins) == 0) {
         std::ranges::fill(wind.second.region, 0);
     }
 }
@@ -115,8 +115,8 @@ void trim_regions(MmhesWind& wind, bool voiced, int32_t frames, Work& work)
     const WindLevelHistory history = history_of(wind.main);
     AudioCommonDeltaYcalc(wind.voiced, wind.slope_frames, wind.last_steep, wind.last_confirmed, wind.main.region,
                           &history, frames, &work.slope, 1);
-    wind.main.windy_bins = sat16(AudioCommonSum16Vec(wind.main.region, kWindBins));
-    wind.second.windy_bins = sat16(AudioCommonSum16Vec(wind.second.region, kWindBins));
+    wind.main.windy_bins = flagged(wind.main.region, kWindBins);
+    wind.second.windy_bins = flagged(wind.second.region, kWindBins);
 }
 
 bool a_voice_may_hide_in_the_wind(const MmhesWind& wind)

@@ -21,8 +21,8 @@ constexpr int32_t kCoherenceKeepQ15 = q15(0.96);
 constexpr int32_t kLeastRepairGainQ15 = q15(0.1);  // as far as the comfort noise goes
 
 // Can the second microphone stand in?
-constexpr int kCalmBins = 10;         // with fewer windy bins it always can
-constexpr int kNarrowWindBins = 32;   // up to here its wind counts as repaired
+constexpr int kCalmBins = 10;           // with fewer windy bins it always can
+constexpr int kNarrowWindBins = 32;     // up to here its wind counts as repaired
 constexpr int64_t kDullMainRatio = 25;  // second over main from 2 to 4 kHz, where the main one is covered
 
 // A storm at the main microphone alone.
@@ -60,7 +60,10 @@ struct Frame {
         return std::max(divide_q(main_magnitude[k], second_magnitude[k], 15), kLeastRatioQ15);
     }
     // The second microphone's bin, no louder than the main one's.
-    void take_from_second(int k, int32_t* to) const { scale(k, second, std::min(main_over_second_q15(k), kOneQ15), to); }
+    void take_from_second(int k, int32_t* to) const
+    {
+        scale(k, second, std::min(main_over_second_q15(k), kOneQ15), to);
+    }
 
     static void scale(int k, const int32_t* from, int32_t gain_q15, int32_t* to)
     {
@@ -87,7 +90,8 @@ bool second_is_calmer(const Frame& f)
     for (int k = 0; k < kWindBins; ++k) {
         if (f.wind.second.region[k] != 0) {
             const bool repaired = narrow && !f.harmonic(k) && !f.coherent(k);
-            const int32_t second = repaired ? std::min(f.main_magnitude[k], f.second_magnitude[k]) : f.second_magnitude[k];
+            const int32_t second =
+                repaired ? std::min(f.main_magnitude[k], f.second_magnitude[k]) : f.second_magnitude[k];
             main_sum = add32(main_sum, f.main_magnitude[k] >> kMmhesExponent);
             second_sum = add32(second_sum, second >> kMmhesExponent);
         }
@@ -203,8 +207,8 @@ void AudioMmhesWnrPro(AudioMmhesState* state, AudioCommonState* /*common*/, int3
                          main_magnitude,
                          second_magnitude,
                          harmonics,
-                         AudioCommonSum16Vec(harmonics, kWindBins),
-                         AudioCommonSum16Vec(wind.second_harmonics, kWindBins)};
+                         flagged(harmonics, kWindBins),
+                         flagged(wind.second_harmonics, kWindBins)};
 
     std::copy_n(second_magnitude, kWindBins, own.second_before);
     turn_down_second(frame);
