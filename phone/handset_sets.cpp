@@ -15,8 +15,8 @@ AudioCommonParam handset_common()
     for (uint8_t slot = 0; slot < kCommonMaxMics; ++slot) {
         common.slotOrder[slot] = slot;
     }
-    common.hpfUpSel = 2;  // 80 Hz: handling noise and breath lie below, a deep voice above
-    common.hpfDnSel = 2;  // an earpiece can't play less, and would only distort
+    common.hpfUpSel = 3;  // 120 Hz: half of the wind lies below, and a deep voice loses little
+    common.hpfDnSel = 2;  // 80 Hz: an earpiece can't play less, and would only distort
     // Not in use, but checked.
     common.cnLevelDb = -92;
     common.noiseTypeThr = 64;
@@ -29,13 +29,14 @@ AudioCommonParam handset_common()
 // Talkers from -40 to -15 dBFS come out near -23. A call starts at the largest main gain, which would lift the
 // noise before the first word: so the main gain only lowers, and all lifting is left to the boost, which waits
 // for speech.
-AudioAgcParams levelling_agc()
+AudioAgcParams levelling_agc(int target_db)
 {
     AudioAgcTuning agc{};
-    agc.targetQuarterDb = -13 * 4;  // the peaks of speech lie 10 dB above its level
+    agc.targetQuarterDb = static_cast<int8_t>(target_db * 4);  // the peaks of speech lie 10 dB above its level
     agc.maxGainQuarterDb = 0;
     agc.gainStepCentiDb = 5;  // with more, the gain follows single words
-    agc.quietTalkerDb = -14;  // just below the target: a talker is either lowered or lifted
+    agc.quietTalkerDb =
+        static_cast<int8_t>(target_db - 1);  // just below the target: a talker is either lowered or lifted
     agc.maxBoostQuarterDb = 18 * 4;
     agc.talkerLevelSmoothingQ10 = 10;
     agc.boostSmoothingQ10 = 20;   // half a second
@@ -90,6 +91,35 @@ AudioAecParams echo_canceller()
     aec.postStepA = aec.postStepD = 14;
     aec.dtdMicLevel = 200;
     return aec_pack_params(aec);
+}
+
+// ---- Two-microphone noise reduction ----
+
+TmnrTuning two_mic_reducer()
+{
+    TmnrTuning tmnr{};
+    // The friction flag keeps the AGC from lifting gusts. The second microphone hears the far end too, and without
+    // the last two its echo would come back in through the noise reference.
+    tmnr.features = kTmnrBeam | kTmnrWind | kTmnrFrameGain | kTmnrEnhanceHarmonics | kTmnrSnrJudge | kTmnrFriction |
+                    kTmnrLimitInEcho | kTmnrReferenceEchoFilter;
+    tmnr.gainFloorDb = 20;
+    // Only clear harmonics from the mouth's side are the talker's. Else other voices teach the first filter to
+    // take babble out of the reference.
+    tmnr.halfMicDistanceMm = 76;
+    tmnr.beamLowerStep = 9;  // 11 takes more babble, but mutes a talker who is equally far from both microphones
+    tmnr.harmonicThresholdStep = 15;
+    tmnr.harmonicFactorStep = 40;
+    // These five spare the words, for about 2 dB of depth.
+    tmnr.biasCapStep = -15;  // what leaks into the reference counts less
+    tmnr.uncertaintyResetStep = 20;
+    tmnr.speechAlphaStep = -40;
+    tmnr.enhancementWeightStep = 5;
+    tmnr.pitchKeepingStep = -5;
+    // Wind that misses the second microphone is left to the slow estimate: these raise it.
+    tmnr.presenceSnrStep = -8;
+    tmnr.secondFloorQ8 = 3 * 256;
+    tmnr.windRegionStep = -2;
+    return tmnr;
 }
 
 // ---- One-microphone noise reduction and comfort noise ----
@@ -147,13 +177,15 @@ AudioVoiceParams handset(int32_t)
     AudioVoiceParams set{};
     set.enables.up = kVoiceUpAgc | kVoiceUpDrc | kVoiceUpEq | kVoiceUpLimiter;
     set.enables.down = kVoiceDnAgc | kVoiceDnDrc | kVoiceDnEq | kVoiceDnLimiter;
-    set.agcUp = set.agcDn = levelling_agc();
+    set.agcUp = levelling_agc(-12);  // its higher high-pass leaves a voice 1 dB peakier
+    set.agcDn = levelling_agc(-13);
     set.drcUp = set.drcDn = soft_knee();
     set.eqUp = set.eqDn = flat_eq();
     set.limiterUp = set.limiterDn = limiter();
     set.common = pack_common_param(handset_common());
-    set.enables.up |= kVoiceUpAnr;
+    set.enables.up |= kVoiceUpTmnr;
     set.enables.down |= kVoiceDnAnr;
+    set.reducer.tmnr = tmnr_pack_params(two_mic_reducer());
     set.anrUp = anr_pack_params(one_mic_reducer_up());
     set.anrDn = anr_pack_params(one_mic_reducer_down());
     set.fmp = kComfortNoise;

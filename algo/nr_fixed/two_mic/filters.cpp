@@ -1,0 +1,283 @@
+// The microphones' spectra on one scale, and the adaptive filters between them.
+#include <algorithm>
+
+#include "algo/common/fixed/fixcore.h"
+#include "algo/common/fixed/fixed.h"
+#include "algo/fixed_frame/kalman.h"
+#include "algo/nr_fixed/two_mic/tmnr_state.h"
+
+using namespace fix;
+
+namespace {
+
+// Is the second microphone far below the noise from 2 to 4 kHz, as when it is covered?
+constexpr int kFirstWeakBin = 64;
+constexpr int32_t kUsualFloorQ8 = 5 * 256;
+constexpr int32_t kLowestFloorQ8 = 3 * 256;
+constexpr int32_t kHighestFloorQ8 = 10 * 256;
+constexpr int32_t kWeakBinsTakeQ31 = q31(0.2);
+
+// The low bins' filter of scene class 1.
+constexpr int32_t kMostPauseRatioQ15 = 42597;  // 1.3
+constexpr int16_t kMostNoiseDifferenceQ15 = 6653;
+constexpr int32_t kLeastLowReference = 100000;
+
+// Filter 1's taps are put aside when the main microphone stops being the louder one.
+constexpr int32_t kEqualRatioQ15 = qn(1, 15);
+constexpr int16_t kTalkerHoldFrames = 5;
+constexpr int32_t kFirstSavingFrame = 6;
+
+constexpr int32_t kLargestOutput = 25600000;
+constexpr int32_t kLeastFarEnd = 1500;
+
+struct Work {
+    int32_t error[kTmnrSpectrumWords];
+    int32_t factor_q31[kTmnrBinWords];
+    int32_t selection[kHarmSelectionScratchWords];
+    int16_t adapt[kTmnrBinWords];
+};
+static_assert(sizeof(Work) <= kTmnrScratchBytes);
+
+int32_t larger_part(const int32_t* bin)
+{
+    return std::max(abs32(bin[0]), abs32(bin[1]));
+}
+
+void scale_bin(int32_t* bin, int32_t factor_q31)
+{
+    bin[0] = mul_round_q31(bin[0], factor_q31);
+    bin[1] = mul_round_q31(bin[1], factor_q31);
+}
+
+void measure(const int32_t* spectrum, int bins, int32_t* magnitudes)
+{
+    AudioCommonQuickAmplitude(spectrum, static_cast<uint32_t>(bins), 0, magnitudes);
+}
+
+// ---- The microphones ----
+
+void align(int32_t* spectrum, int words, int16_t exponent)
+{
+    AudioCommonShr32Vec(spectrum, words, sub16(exponent, kTmnrExponent), spectrum);
+}
+
+void cancel_in_low_bins(AudioTmnrState& state, int32_t* main, const int32_t* second, int32_t* work)
+{
+    int32_t main_magnitudes[kTmnrLowBins];
+    int32_t second_magnitudes[kTmnrLowBins];
+    int16_t difference_q15[kTmnrLowBins];
+    measure(main, kTmnrLowBins, main_magnitudes);
+    measure(second, kTmnrLowBins, second_magnitudes);
+    tmnr_level_differences(main_magnitudes, second_magnitudes, kTmnrLowBins, difference_q15, work);
+    const auto ratio_q15 = [&](int first, int last) {
+        return divide_q(tmnr_sum(main_magnitudes, first, last), tmnr_sum(second_magnitudes, first, last), 15);
+    };
+    TMNR_PriMicPreCCF(&state, main, second, difference_q15, ratio_q15(4, 23), ratio_q15(2, 5), kTmnrLowBins, work);
+}
+
+void count_weak_second_bins(AudioTmnrState& state, const int32_t* second_magnitudes)
+{
+    const int32_t set_q8 = state.settings.second_floor_q8;
+    const int64_t factor_q8 = set_q8 == 0 ? kUsualFloorQ8 : std::clamp(set_q8, kLowestFloorQ8, kHighestFloorQ8);
+    int32_t count = 0;
+    for (int k = kFirstWeakBin; k < kTmnrNarrowBins; ++k) {
+        count += (factor_q8 * second_magnitudes[k]) >> 8 < state.v.slow_noise[k] ? 1 : 0;
+    }
+    state.noise.weak_second_bins += mul_round_q31(count - state.noise.weak_second_bins, kWeakBinsTakeQ31);
+}
+
+// ---- Filter 1 ----
+
+// What it learns while the talker is away is noise; when the talker is back it goes on from before.
+void save_or_restore_blocker(AudioTmnrState& state, int32_t ratio_q15)
+{
+    TmnrFilterState& filters = state.filters;
+    const int16_t before = filters.talker_hold_frames;
+    const int16_t now = ratio_q15 > kEqualRatioQ15 ? kTalkerHoldFrames : sat16(std::max(before - 1, 0));
+    filters.talker_hold_frames = now;
+    if (state.frames < kFirstSavingFrame) {
+        return;
+    }
+    const int words = 2 * kTmnrTaps * state.bins;
+    if (now > before && filters.taps_saved != 0) {
+        std::copy_n(state.v.saved_blocker_taps_q28, words, state.v.blocker.taps_q28);
+        filters.taps_saved = 0;
+    } else if (now == 0 && before > 0) {
+        std::copy_n(state.v.blocker.taps_q28, words, state.v.saved_blocker_taps_q28);
+        filters.taps_saved = 1;
+    }
+}
+
+// It learns where the talker's harmonics still stand out of the reference.
+void choose_learning_bins(const AudioTmnrState& state, const int32_t* reference_magnitudes, const int16_t* harmonics,
+                          int16_t pitch, Work& work)
+{
+    if (tmnr_goes_by_level(state)) {
+        std::copy_n(harmonics, state.bins, work.adapt);
+        return;
+    }
+    AudioCommonHarmSelection(pitch, reference_magnitudes, state.settings.harmonic_factor_q8, work.adapt, state.bins,
+                             work.selection);
+    for (int k = 0; k < state.bins; ++k) {
+        work.adapt[k] &= harmonics[k];
+    }
+}
+
+// Takes off what this frame's step would have, and undoes the filter where it has made things worse.
+void finish_reference(const AudioTmnrState& state, const int32_t* second, const int16_t* harmonics,
+                      const int16_t* speech, const int32_t* factor_q31, int32_t* reference)
+{
+    const bool full_in_noise = tmnr_has(state, kTmnrFullReference);
+    for (int k = 0; k < state.bins; ++k) {
+        int32_t* const bin = reference + 2 * k;
+        if (!full_in_noise || speech[k] != 0) {
+            scale_bin(bin, factor_q31[k]);
+        }
+        const int32_t unfiltered = larger_part(second + 2 * k);
+        if (larger_part(bin) > (harmonics[k] != 0 ? unfiltered : shl32(unfiltered, 2))) {
+            std::copy_n(second + 2 * k, 2, bin);
+        }
+    }
+}
+
+// ---- Filter 2 ----
+
+void cancel_reference(AudioTmnrState& state, const int32_t* main, const int32_t* reference, const int16_t* harmonics,
+                      bool never_larger, int32_t* output, Work& work)
+{
+    const TmnrFilter& filter = state.v.canceller;
+    const int32_t* const sources[kTmnrTaps] = {reference, state.v.last_references[0], state.v.last_references[1]};
+    AudioCommonFiltering(main, sources, filter.taps_q28, output, kTmnrTaps, state.bins);
+    AudioCommonFilterKalman(filter.taps_q28, filter.uncertainty_q31, filter.error_power, kTmnrTaps, sources, output,
+                            work.factor_q31, work.adapt, 1, state.bins);
+    for (int k = 0; k < state.bins; ++k) {
+        int32_t* const bin = output + 2 * k;
+        if (larger_part(bin) > (never_larger ? larger_part(main + 2 * k) : kLargestOutput)) {
+            std::copy_n(main + 2 * k, 2, bin);
+        }
+        if (harmonics[k] == 0) {
+            scale_bin(bin, work.factor_q31[k]);
+        } else {
+            // The handset moves, so filter 1 must never be sure of the mouth's path.
+            state.v.blocker.uncertainty_q31[k] = static_cast<uint32_t>(state.settings.uncertainty_reset_q31);
+        }
+    }
+}
+
+void remember_frame(AudioTmnrState& state, const int32_t* output, const int32_t* reference)
+{
+    const TmnrVectors& v = state.v;
+    std::copy_n(output, state.fft_length, v.last_output);
+    std::copy_n(v.last_references[0], state.fft_length, v.last_references[1]);
+    std::copy_n(reference, state.fft_length, v.last_references[0]);
+}
+
+}  // namespace
+
+void TMNR_GetMicData(AudioTmnrState* state, AudioCommonState* common, int32_t* main, int32_t* second, int32_t* third,
+                     int32_t* main_magnitudes, int32_t* second_magnitudes, int32_t* third_magnitudes, int32_t* work)
+{
+    const int low_band_words = state->fft_length + 2;
+    const int words = common->rateIndex == kRateIndex32k ? common->fftLen + 2 : low_band_words;
+    const bool has_third = tmnr_has(*state, kTmnrThirdMic);
+    if (common->param.micNum < 2) {  // nobody has filled it
+        std::fill_n(second, words, 0);
+    }
+    align(main, words, common->aecOutExp);
+    align(second, words, common->mic[1].exponent);
+    if (has_third) {
+        align(third, low_band_words, common->mic[2].exponent);
+    } else {
+        std::copy_n(main, low_band_words, third);
+    }
+    common->aecOutExp = common->mic[1].exponent = common->mic[2].exponent = kTmnrExponent;
+
+    if (tmnr_goes_by_level(*state)) {
+        cancel_in_low_bins(*state, main, second, work);
+    }
+    measure(main, state->bins + 1, main_magnitudes);
+    measure(second, state->bins + 1, second_magnitudes);
+    if (has_third) {
+        measure(third, state->bins + 1, third_magnitudes);
+    }
+    count_weak_second_bins(*state, second_magnitudes);
+}
+
+void TMNR_PriMicPreCCF(AudioTmnrState* state, int32_t* main, const int32_t* second, const int16_t* difference_q15,
+                       int32_t ratio_q15, int32_t lowest_ratio_q15, int16_t bins, int32_t* work)
+{
+    Work& w = *reinterpret_cast<Work*>(work);
+    const int n = std::min<int>(bins, kTmnrLowBins);
+    const bool talker = ratio_q15 > kMostPauseRatioQ15 || lowest_ratio_q15 > kMostPauseRatioQ15;
+    for (int k = 0; k < n; ++k) {
+        const bool noise = !talker || difference_q15[k] <= kMostNoiseDifferenceQ15;
+        w.adapt[k] = noise && larger_part(second + 2 * k) > kLeastLowReference ? 1 : 0;
+    }
+    TmnrFilterState& filter = state->filters;
+    AudioCommonFiltering(main, &second, filter.low_taps_q28, w.error, 1, n);
+    AudioCommonFilterKalman(filter.low_taps_q28, filter.low_uncertainty_q31, filter.low_error_power, 1, &second,
+                            w.error, w.factor_q31, w.adapt, 0, n);
+    for (int k = 0; k < n; ++k) {
+        int32_t* const error = w.error + 2 * k;
+        if (w.adapt[k] != 0) {
+            scale_bin(error, w.factor_q31[k]);
+        }
+        if (power64(error[0], error[1]) < power64(main[2 * k], main[2 * k + 1])) {
+            std::copy_n(error, 2, main + 2 * k);
+        }
+    }
+}
+
+void TMNR_FBSS(AudioTmnrState* state, const int32_t* main, const int32_t* second, const int32_t* third, const void*,
+               const int32_t* second_magnitudes, int32_t* output, int32_t* reference, int32_t* output_magnitudes,
+               int32_t* reference_magnitudes, const int16_t* harmonics, const int16_t* speech, int16_t pitch,
+               int32_t ratio_q15, int16_t far_end_active, int32_t* work)
+{
+    Work& w = *reinterpret_cast<Work*>(work);
+    const int bins = state->bins;
+    const TmnrFilter& blocker = state->v.blocker;
+    const int32_t* const sources[kTmnrTaps] = {third, main, state->v.last_output};
+    save_or_restore_blocker(*state, ratio_q15);
+    if (state->frames < 2) {
+        std::copy_n(second, 2 * bins, reference);
+        std::copy_n(second_magnitudes, bins, reference_magnitudes);
+    } else {
+        AudioCommonFiltering(second, sources, blocker.taps_q28, reference, kTmnrTaps, bins);
+        measure(reference, bins, reference_magnitudes);
+    }
+    choose_learning_bins(*state, reference_magnitudes, harmonics, pitch, w);
+    AudioCommonFilterKalman(blocker.taps_q28, blocker.uncertainty_q31, blocker.error_power, kTmnrTaps, sources,
+                            reference, w.factor_q31, w.adapt, 0, bins);
+    finish_reference(*state, second, harmonics, speech, w.factor_q31, reference);
+
+    cancel_reference(*state, main, reference, harmonics, tmnr_has(*state, kTmnrLimitInEcho) && far_end_active > 0,
+                     output, w);
+    remember_frame(*state, output, reference);
+    std::fill_n(output + 2 * bins, 2, 0);
+    std::fill_n(reference + 2 * bins, 2, 0);
+
+    measure(output, bins + 1, output_magnitudes);
+    measure(reference, bins + 1, reference_magnitudes);
+    std::copy_n(output_magnitudes, bins + 1, state->v.output_magnitude);
+    std::copy_n(reference_magnitudes, bins + 1, state->v.reference_magnitude);
+}
+
+void TMNR_SecMicEcKlmProc(AudioTmnrState* state, int32_t* reference, int32_t* far_end, int32_t* work)
+{
+    Work& w = *reinterpret_cast<Work*>(work);
+    const int bins = state->bins;
+    AudioCommonShr32Vec(far_end, state->fft_length + 2, bins < kTmnrWideBins ? 2 : 1, far_end);
+    for (int k = 0; k < bins; ++k) {
+        w.adapt[k] = larger_part(far_end + 2 * k) > kLeastFarEnd ? 1 : 0;
+    }
+    const TmnrFilter& filter = state->v.echo_filter;
+    const int32_t* const source = far_end;
+    AudioCommonFiltering(reference, &source, filter.taps_q28, w.error, 1, bins);
+    AudioCommonFilterKalman(filter.taps_q28, filter.uncertainty_q31, filter.error_power, 1, &source, w.error,
+                            w.factor_q31, w.adapt, 0, bins);
+    for (int k = 0; k < bins; ++k) {
+        if (larger_part(w.error + 2 * k) <= larger_part(reference + 2 * k)) {
+            std::copy_n(w.error + 2 * k, 2, reference + 2 * k);
+        }
+    }
+}

@@ -1,0 +1,161 @@
+// From magnitudes and noise to a gain for each bin, and a cap on all of them between words.
+#include <algorithm>
+
+#include "algo/common/fft/fft.h"
+#include "algo/common/fixed/fixcore.h"
+#include "algo/common/fixed/fixed.h"
+#include "algo/nr_fixed/shared/coherence.h"
+#include "algo/nr_fixed/two_mic/tmnr_state.h"
+
+using namespace fix;
+
+namespace {
+
+constexpr int32_t kLeastPriorRatioQ15 = 5676;  // -15.2 dB
+constexpr int kWindowFrames = 3;
+
+// The frame gain is a ratio of energies. It falls slowly and rises at once.
+constexpr int16_t kEnergyShift = 12;
+constexpr int32_t kFallingByQ15 = q15(0.01);
+constexpr int32_t kFallingKeepQ31 = q31(0.96);
+constexpr int32_t kFallingTakeQ31 = q31(0.04);
+constexpr int32_t kHighestCapQ15 = 3275;  // 0.1
+constexpr int32_t kNoisyTargetKeepQ31 = q31(0.95);
+constexpr int32_t kQuietTargetKeepQ31 = q31(0.8);
+constexpr int32_t kQuietTargetQ15 = 10001;
+
+struct HarmonicWork {
+    int32_t speech[kTmnrSpectrumWords];
+    int32_t rectified[kTmnrSpectrumWords];
+    int32_t transform[2 * kTmnrSpectrumWords];
+};
+static_assert(sizeof(HarmonicWork) <= kTmnrScratchBytes);
+
+void gains_of_snrs(const AudioTmnrState& state, const int32_t* prior_q15, const int32_t* posterior_q15,
+                   int16_t* gains_q15, int32_t* work)
+{
+    AudioCommonMapGain(gains_q15, prior_q15, posterior_q15, state.bins, state.settings.rule_weight_q15,
+                       state.settings.scene.gainFloorQ15, work);
+    gains_q15[state.bins] = gains_q15[state.bins - 1];
+}
+
+void apply(const int16_t* gains_q15, int16_t floor_q15, const int32_t* spectrum, int bins, int32_t* out)
+{
+    for (int k = 0; k < bins; ++k) {
+        const int32_t gain_q15 = std::max(gains_q15[k], floor_q15);
+        out[2 * k] = scale_round_q15(spectrum[2 * k], gain_q15);
+        out[2 * k + 1] = scale_round_q15(spectrum[2 * k + 1], gain_q15);
+    }
+}
+
+// A rectified voice has all multiples of its pitch again, also those that the gains took for noise.
+void rectify(const AudioTmnrState& state, HarmonicWork& work)
+{
+    const int words = state.fft_length + 2;
+    const int window = kWindowFrames * state.frame_length;
+    int32_t* const samples = work.rectified;
+    std::copy_n(work.speech, words, samples);
+    AudioCommonRealIfft(samples, state.fft_length, work.transform);
+    std::transform(samples, samples + window, samples, [](int32_t sample) { return std::max(sample, 0); });
+    std::fill(samples + window, samples + words, 0);
+    AudioCommonRealfft(samples, state.fft_length, work.transform);
+}
+
+// The mean power of the weighted harmonics and of what the speech has beside them.
+int64_t restored_power(const int32_t* speech, const int32_t* rectified, int32_t weight_q13)
+{
+    const int32_t re = scale_round_q15(rectified[0], 4 * weight_q13);
+    const int32_t im = scale_round_q15(rectified[1], 4 * weight_q13);
+    return (power64(re, im) >> 1) + (power64(sub32(speech[0], re), sub32(speech[1], im)) >> 1);
+}
+
+void follow_frame_gain(AudioTmnrState& state, int32_t now_q15)
+{
+    TmnrGainState& gain = state.gain;
+    if (state.frames == 1) {
+        gain.last_frame_gain_q15 = gain.frame_gain_q15 = state.settings.scene.gainFloorQ15;
+        gain.frame_gain_target_q15 = state.settings.frame_gain_target_q15;
+    }
+    if (gain.last_frame_gain_q15 + kFallingByQ15 < gain.frame_gain_q15) {
+        gain.frame_gain_q15 =
+            mul_round_q31(gain.frame_gain_q15, kFallingKeepQ31) + mul_round_q31(now_q15, kFallingTakeQ31);
+    } else {
+        gain.frame_gain_q15 = (gain.frame_gain_q15 + now_q15) >> 1;
+    }
+    gain.last_frame_gain_q15 = now_q15;
+
+    const bool noisy = tmnr_has(state, kTmnrSnrJudge) && state.judge.snr_class > kTmnrSnrHigh;
+    gain.frame_gain_target_q15 = noisy ? blend_q31(gain.frame_gain_target_q15, now_q15, kNoisyTargetKeepQ31)
+                                       : blend_q31(gain.frame_gain_target_q15, kQuietTargetQ15, kQuietTargetKeepQ31);
+}
+
+}  // namespace
+
+void TMNR_DDA(const AudioTmnrState* state, const int32_t* magnitudes, const int32_t* noise, int32_t* prior_q15,
+              int32_t* ratio_q15, int32_t* posterior_q15, int16_t* gains_q15, int16_t pause, int32_t* work)
+{
+    const int bins = state->bins;
+    const TmnrSettings& settings = state->settings;
+
+    // Below 4 kHz the past counts less in a bin that had speech, so that it can end without a tail.
+    int32_t* const most_alpha_q31 = work;
+    for (int k = 0; k < kTmnrNarrowBins; ++k) {
+        most_alpha_q31[k] = add32(state->v.weighted_snr_q15[k], kMax16);
+    }
+    AudioCommonSclvec2iLdivideQ(kMax16, most_alpha_q31, 31, kTmnrNarrowBins, most_alpha_q31);
+    std::fill(most_alpha_q31 + kTmnrNarrowBins, most_alpha_q31 + bins, settings.pause_alpha_q31);
+
+    int32_t* const last_q15 = work + bins;
+    AudioCommonVecvec2iLdivideQ(magnitudes, noise, 15, bins, ratio_q15);
+    AudioCommonVecvec2iLdivideQ(state->v.speech, noise, 15, bins, last_q15);
+    const int32_t alpha_q31 = pause == 1 ? settings.pause_alpha_q31 : settings.speech_alpha_q31;
+    for (int k = 0; k < bins; ++k) {
+        const int32_t now_q15 = sub32(ratio_q15[k], kMax16);
+        const int32_t past_q15 = mul_round_q31(sub32(last_q15[k], now_q15), std::min(alpha_q31, most_alpha_q31[k]));
+        const int32_t speech_q15 = std::max(add32(now_q15, past_q15), kLeastPriorRatioQ15);
+        prior_q15[k] = scale_q15(speech_q15, speech_q15);
+        posterior_q15[k] = scale_q15(ratio_q15[k], ratio_q15[k]);
+    }
+    gains_of_snrs(*state, prior_q15, posterior_q15, gains_q15, work);
+}
+
+void TMNR_HEM(const AudioTmnrState* state, const int32_t* spectrum, const int32_t* noise, int32_t* prior_q15,
+              const int32_t* posterior_q15, int16_t* gains_q15, int32_t* work)
+{
+    HarmonicWork& w = *reinterpret_cast<HarmonicWork*>(work);
+    const int bins = state->bins;
+    const AudioTmnrSceneTuning& tuning = state->settings.scene;
+    apply(gains_q15, 0, spectrum, bins + 1, w.speech);
+    rectify(*state, w);
+
+    int32_t* const snr_q15 = w.transform;
+    int32_t* const noise_power = w.transform + bins;
+    for (int k = 0; k < bins; ++k) {
+        const int64_t power = restored_power(w.speech + 2 * k, w.rectified + 2 * k, tuning.harmonicWeightQ13);
+        const int64_t divisor = int64_t{noise[k]} * noise[k];
+        const int headroom = headroom64(power | divisor);
+        snr_q15[k] = high32(power << headroom);
+        // A noise that is merely far below the speech must not become the divisor 0, which gives no SNR.
+        noise_power[k] = std::max(high32(divisor << headroom), divisor > 0 ? 1 : 0);
+    }
+    AudioCommonVecvec2iLdivideQ(snr_q15, noise_power, 15, bins, snr_q15);
+    AudioCommonSmoothAmplitude(prior_q15, prior_q15, snr_q15, tuning.harmonicSmoothingQ15, bins);
+    gains_of_snrs(*state, prior_q15, posterior_q15, gains_q15, work);
+}
+
+int32_t TMNR_CalcFrmGainSm(AudioTmnrState* state, const int32_t* spectrum, int16_t* gains_q15, int32_t* work)
+{
+    const int bins = state->bins + 1;
+    const int16_t floor_q15 = state->settings.scene.gainFloorQ15;
+    apply(gains_q15, floor_q15, spectrum, bins, work);
+    const int32_t kept_q15 = AudioTmnrDiv64BitQ15(AudioTmnrSumPower64BitFp(work, kEnergyShift, bins),
+                                                  AudioTmnrSumPower64BitFp(spectrum, kEnergyShift, bins));
+    follow_frame_gain(*state, std::clamp<int32_t>(kept_q15, floor_q15, kMax16));
+
+    if (state->gain.frame_gain_q15 <= kHighestCapQ15) {
+        const int16_t cap_q15 = sat16(state->gain.frame_gain_q15);
+        std::transform(gains_q15, gains_q15 + bins, gains_q15,
+                       [cap_q15](int16_t gain) { return std::min(gain, cap_q15); });
+    }
+    return state->gain.frame_gain_target_q15;
+}

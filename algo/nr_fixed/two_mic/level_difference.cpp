@@ -1,0 +1,238 @@
+// How much louder the main microphone is than the second: some 10 dB for the talker, about
+// nothing for all that is further away.
+#include <algorithm>
+
+#include "algo/common/fixed/fixcore.h"
+#include "algo/common/fixed/fixed.h"
+#include "algo/nr_fixed/shared/coherence.h"
+#include "algo/nr_fixed/two_mic/tmnr_state.h"
+
+using namespace fix;
+
+namespace {
+
+// The whole frame, from 125 Hz to 1.5 and to 2.1 kHz.
+constexpr int kFirstBin = 4;
+constexpr int kLastDifferenceBin = 47;
+constexpr int kLastRatioBin = 67;
+constexpr int32_t kMostPauseActivityQ15 = 3276;        // 0.1, by the AGC
+constexpr int32_t kPauseDifferenceTakeQ31 = 21474837;  // 0.01
+constexpr int32_t kRatioTakeQ31 = q31(0.1);
+
+// The bins follow faster while the talker is plainly there.
+constexpr int32_t kPlainRatioNowQ15 = 52430;  // 1.6
+constexpr int32_t kPlainRatioQ15 = qn(2.0, 15);
+constexpr int16_t kFastKeepQ15 = q15(0.5);
+constexpr int16_t kSlowKeepQ15 = q15(0.8);
+
+// The bypass.
+constexpr int32_t kPauseRatioQ15 = 39321;  // 1.2
+constexpr int32_t kTalkerRatioQ15 = qn(1.5, 15);
+constexpr int32_t kStartFrames = 50;
+constexpr int kPauseFollowShift = 3;
+constexpr int kSpeechFollowShift = 8;
+constexpr int16_t kFramesBeforeHold = 3;
+
+// Reliability, from 280 Hz to 2.1 kHz: none at a difference of 4 dB, full at 6 dB.
+constexpr int kFirstReliabilityBin = 9;
+constexpr int kLastReliabilityBin = 68;
+constexpr int32_t kClearVoiceQ15 = q15(0.18);
+constexpr int32_t kLongTermKeepQ31 = q31(0.9);
+constexpr int32_t kSpeechKeepQ31 = 1503238553;  // 0.7
+constexpr int32_t kSpeechDifferenceKeepQ31 = q31(0.99);
+constexpr int32_t kUnreliableQ15 = q15(0.23);
+constexpr int32_t kReliableQ15 = q15(0.33);
+
+// The trackers of each bin.
+constexpr int32_t kTrackerStartFrames = 2;
+constexpr int16_t kNoiseKeepQ15 = 31087;  // 0.949; coherence raises it to 1.0
+constexpr int16_t kHurryQ15 = 31129;      // 0.95
+constexpr int32_t kNoVoiceQ15 = q15(0.1);
+constexpr int16_t kOneSourceQ15 = q15(0.8);
+constexpr int32_t kFarthestFromSpeechQ15 = q15(0.6);
+
+// AudioTmnrCombineCohIldVAD
+constexpr int kUnevenBins = 32;
+constexpr int32_t kUnevenQ15 = q15(0.8);
+constexpr int16_t kCoherentQ15 = q15(0.4);
+constexpr int16_t kUnvoicedFrames = 80;
+
+int32_t difference_of_q15(int32_t main, int32_t second)
+{
+    return divide_q(sub32(main, second), add32(main, second), 15);
+}
+
+int32_t follow(int32_t mean, int32_t fresh, int32_t take_q31)
+{
+    return add32(mean, mul_round_q31(sub32(fresh, mean), take_q31));
+}
+
+void track_quiet_level(AudioTmnrState& state, int32_t ratio_q15, int32_t main_sum)
+{
+    int32_t& level = state.level.quiet_level;
+    if (ratio_q15 < kPauseRatioQ15 || state.frames < kStartFrames) {
+        level = add32(level - (level >> kPauseFollowShift), main_sum >> kPauseFollowShift);
+    } else if (level >= main_sum) {
+        level = add32(level - (level >> kSpeechFollowShift), main_sum >> kSpeechFollowShift);
+    }
+}
+
+int16_t follow_difference(int16_t tracker_q15, int16_t difference_q15, int16_t keep_q15)
+{
+    return sat16(smooth_q15(tracker_q15, difference_q15, keep_q15));
+}
+
+bool nearer_to_speech(int32_t difference_q15, int32_t noise_q15, int32_t speech_q15)
+{
+    if (difference_q15 < noise_q15) {
+        return noise_q15 >= speech_q15;
+    }
+    return difference_q15 > speech_q15 ||
+           divide_q(speech_q15 - difference_q15, std::max(speech_q15 - noise_q15, 1), 15) < kFarthestFromSpeechQ15;
+}
+
+// The mean distance from the mean, over the mean.
+int32_t unevenness_q15(const int32_t* values)
+{
+    int64_t sum = 0;
+    for (int i = 0; i < kUnevenBins; ++i) {
+        sum += values[i];
+    }
+    int64_t distances = 0;
+    for (int i = 0; i < kUnevenBins; ++i) {
+        distances += std::abs(values[i] - (sum >> 5));
+    }
+    return AudioTmnrDiv64BitQ15(distances, sum);
+}
+
+}  // namespace
+
+void tmnr_level_differences(const int32_t* main, const int32_t* second, int n, int16_t* difference_q15, int32_t* work)
+{
+    for (int k = 0; k < n; ++k) {
+        work[k] = sub32(main[k], second[k]);
+        work[n + k] = add32(main[k], second[k]);
+    }
+    AudioCommonVecvec2sLdivideQ(work, work + n, 15, n, difference_q15);
+}
+
+void TMNR_HSNRJudge(AudioTmnrState* state, int32_t ratio_q15, int32_t main_sum)
+{
+    TmnrLevels& level = state->level;
+    track_quiet_level(*state, ratio_q15, main_sum);
+    const int32_t quiet = state->settings.quiet_level;
+    const bool talker_in_quiet = level.quiet_level < quiet && ratio_q15 > kTalkerRatioQ15 && main_sum > 4 * quiet;
+    if (state->echo_state == 1 || talker_in_quiet) {
+        level.bypass = 1;
+        level.bypass_run_frames = add16(level.bypass_run_frames, 1);
+        if (level.bypass_run_frames > kFramesBeforeHold) {
+            level.bypass_hold_frames = state->settings.bypass_hold_frames;
+        }
+    } else {
+        level.bypass = level.bypass_hold_frames > 0 ? 1 : 0;
+        level.bypass_run_frames = 0;
+        level.bypass_hold_frames = sub16(level.bypass_hold_frames, 1);
+    }
+    if (tmnr_has(*state, kTmnrSceneRules) && state->scene_class != kTmnrClass0) {
+        level.bypass = 0;
+    }
+}
+
+int32_t TMNR_CalcMagILD(AudioTmnrState* state, const AudioCommonState* common, const void*, const void*, const void*,
+                        int32_t* main, const int32_t* second, const int32_t* third, int16_t* difference_q15,
+                        int32_t* work)
+{
+    TmnrLevels& level = state->level;
+    if (common->agcWord.correlation_q15 <= kMostPauseActivityQ15) {
+        const int32_t now_q15 = difference_of_q15(tmnr_sum(main, kFirstBin, kLastDifferenceBin),
+                                                  tmnr_sum(second, kFirstBin, kLastDifferenceBin));
+        level.pause_difference_q15 = follow(level.pause_difference_q15, now_q15, kPauseDifferenceTakeQ31);
+    }
+    const int32_t main_sum = tmnr_sum(main, kFirstBin, kLastRatioBin);
+    const int32_t ratio_now_q15 = divide_q(main_sum, tmnr_sum(second, kFirstBin, kLastRatioBin), 15);
+    level.ratio_q15 = state->frames == 1 ? ratio_now_q15 : follow(level.ratio_q15, ratio_now_q15, kRatioTakeQ31);
+    TMNR_HSNRJudge(state, level.ratio_q15, main_sum);
+
+    if (tmnr_has(*state, kTmnrThirdMic)) {
+        AudioCommonVecBiggerInt32(main, third, state->bins, main);
+    }
+    const bool talker = ratio_now_q15 >= kPlainRatioNowQ15 && level.ratio_q15 > kPlainRatioQ15;
+    const int16_t keep_q15 = talker ? kFastKeepQ15 : kSlowKeepQ15;
+    const TmnrVectors& v = state->v;
+    AudioCommonSmoothAmplitude(v.smoothed_main, v.smoothed_main, main, keep_q15, state->bins);
+    AudioCommonSmoothAmplitude(v.smoothed_second, v.smoothed_second, second, keep_q15, state->bins);
+    tmnr_level_differences(v.smoothed_main, v.smoothed_second, state->bins, difference_q15, work);
+    return level.ratio_q15;
+}
+
+int16_t TMNR_CalcILDReliability(AudioTmnrState* state, const int32_t* main, const int32_t* second)
+{
+    TmnrLevels& level = state->level;
+    const int32_t main_sum = tmnr_sum(main, kFirstReliabilityBin, kLastReliabilityBin);
+    const int32_t second_sum = tmnr_sum(second, kFirstReliabilityBin, kLastReliabilityBin);
+    if (state->frames == 1) {
+        level.long_term = level.speech_main = main_sum;
+        level.speech_second = second_sum;
+        level.speech_difference_q15 = kMax16;
+    }
+    level.long_term = blend_q31(level.long_term, main_sum, kLongTermKeepQ31);
+    if (level.long_term < main_sum && state->pitch.voicing_q15 > kClearVoiceQ15) {
+        level.speech_main = blend_q31(level.speech_main, main_sum, kSpeechKeepQ31);
+        level.speech_second = blend_q31(level.speech_second, second_sum, kSpeechKeepQ31);
+    }
+    const int32_t now_q15 = difference_of_q15(level.speech_main, level.speech_second);
+    level.speech_difference_q15 =
+        std::max(blend_q31(level.speech_difference_q15, now_q15, kSpeechDifferenceKeepQ31), 0);
+
+    const int32_t above_q15 = std::max(level.speech_difference_q15 - kUnreliableQ15, 0);
+    level.reliability_q15 = level.speech_difference_q15 >= kReliableQ15
+                                ? kMax16
+                                : sat16(divide_q(above_q15, kReliableQ15 - kUnreliableQ15, 15));
+    return level.reliability_q15;
+}
+
+void AudioTmnrCalcIldVad(AudioTmnrState* state, const int16_t* difference_q15, int16_t* near, const void*)
+{
+    if (state->frames <= kTrackerStartFrames) {
+        std::fill_n(near, state->bins, kMax16);
+        return;
+    }
+    const int32_t voicing_q15 = state->pitch.voicing_q15;
+    for (int k = 0; k < state->bins; ++k) {
+        const int16_t now_q15 = difference_q15[k];
+        const int16_t coherence_q15 = state->v.coherence_q15[k];
+        int16_t& noise_q15 = state->v.noise_difference_q15[k];
+        int16_t& speech_q15 = state->v.speech_difference_q15[k];
+
+        int16_t keep_q15 = add16(kNoiseKeepQ15, shr16(coherence_q15, 3));
+        keep_q15 = voicing_q15 <= kNoVoiceQ15 ? mul_round_q15(keep_q15, kHurryQ15) : keep_q15;
+        keep_q15 = noise_q15 >= now_q15 ? mul_round_q15(keep_q15, kHurryQ15) : keep_q15;
+        noise_q15 = follow_difference(noise_q15, now_q15, keep_q15);
+        if (coherence_q15 > kOneSourceQ15 && voicing_q15 >= kTmnrVoicedQ15) {
+            speech_q15 = follow_difference(speech_q15, now_q15, coherence_q15);
+        }
+        near[k] = nearer_to_speech(now_q15, noise_q15, speech_q15) ? kMax16 : int16_t{0};
+    }
+}
+
+int32_t AudioTmnrCombineCohIldVAD(AudioTmnrState* state, const int32_t* weights_q31, const int16_t* first,
+                                  const int16_t* second, int16_t* out, int32_t* work)
+{
+    const int first_bin = state->bins > kTmnrNarrowBins ? 160 : 96;  // from 5 or from 3 kHz
+    for (int i = 0; i < kUnevenBins; ++i) {
+        work[i] = mul_round_q31(first[first_bin + i] * 65536, weights_q31[first_bin + i]);
+    }
+    const int32_t uneven_q15 = unevenness_q15(work);
+
+    // Long after the last voice, scattered flags of the first kind count only where the microphones agree.
+    TmnrLevels& level = state->level;
+    const bool voiced = state->pitch.voicing_q15 > kTmnrVoicedQ15;
+    level.unvoiced_countdown = voiced ? kUnvoicedFrames : sub16(level.unvoiced_countdown, 1);
+    level.any_cue_counts = level.unvoiced_countdown > 0 || uneven_q15 < kUnevenQ15 ? 1 : 0;
+    for (int k = 0; k < state->bins; ++k) {
+        const int coherent = state->v.coherence_q15[k] > kCoherentQ15 ? kMax16 : 0;
+        out[k] =
+            static_cast<int16_t>((level.any_cue_counts != 0 ? first[k] | coherent : first[k] & coherent) | second[k]);
+    }
+    return uneven_q15;
+}

@@ -1,0 +1,107 @@
+// The call's SNR over some seconds, as one of three classes. A class for more noise takes
+// a second of evidence; the one for little noise is taken at once.
+#include <algorithm>
+
+#include "algo/common/fixed/fixcore.h"
+#include "algo/common/fixed/fixed.h"
+#include "algo/nr_fixed/two_mic/tmnr_state.h"
+
+using namespace fix;
+
+namespace {
+
+constexpr int kLastLevelBin = 63;  // levels are sums up to 2 kHz
+constexpr int kFirstHarmonicBin = 12;
+constexpr int kLastHarmonicBin = 123;
+constexpr int kMostChanceHarmonics = 5;
+constexpr int32_t kNearSumQ15 = qn(0.05 * 64, 15);
+constexpr int16_t kMostSpeechFrames = 32766;
+
+constexpr int32_t kSpeechKeepQ31 = q31(0.99);
+constexpr int32_t kNoiseKeepQ31 = q31(0.995);
+constexpr int32_t kSnrKeepQ31 = q31(0.875);
+
+constexpr int32_t kLowBelowDbQ11 = qn(5, 11);
+constexpr int32_t kMiddleBelowDbQ11 = qn(10, 11);
+constexpr int32_t kHighAboveDbQ11 = qn(11, 11);
+constexpr int16_t kCandidateFrames = 100;
+constexpr int16_t kNoisyFrames = 150;
+
+void track_speech_level(AudioTmnrState& state, bool other_voices, const int32_t* magnitudes, const int16_t* harmonics,
+                        const int16_t* difference_q15)
+{
+    TmnrJudge& judge = state.judge;
+    const bool pitched = tmnr_sum(harmonics, kFirstHarmonicBin, kLastHarmonicBin) > kMostChanceHarmonics ||
+                         (state.pitch.upper_flagged == 1 && state.rate_flag == 1);
+    if (!pitched || state.pitch.voicing_q15 <= kTmnrUnvoicedQ15) {
+        judge.speech_frame = 0;
+    } else if (!other_voices || tmnr_sum(difference_q15, 0, kLastLevelBin) > kNearSumQ15) {
+        const int32_t level = tmnr_sum(magnitudes, 0, kLastLevelBin);
+        judge.speech_level = judge.speech_frames == 0 ? level : blend_q31(judge.speech_level, level, kSpeechKeepQ31);
+        judge.speech_frames = std::min(add16(judge.speech_frames, 1), kMostSpeechFrames);
+        judge.speech_frame = 1;
+    }
+}
+
+void track_snr(AudioTmnrState& state, const int32_t* residual)
+{
+    TmnrJudge& judge = state.judge;
+    const int32_t level = tmnr_sum(residual, 0, kLastLevelBin);
+    if (judge.speech_frames == 1) {
+        judge.noise_level = level;
+    }
+    if (state.pitch.voicing_q15 < kTmnrUnvoicedQ15) {
+        judge.noise_level = blend_q31(judge.noise_level, level, kNoiseKeepQ31);
+    }
+    judge.snr_db_q11 = sat16(20 * AudioCommonLlog10(divide_q(judge.speech_level, judge.noise_level, 15), 15));
+    judge.smoothed_db_q11 = blend_q31(judge.smoothed_db_q11, judge.snr_db_q11, kSnrKeepQ31);
+}
+
+void count_evidence(TmnrJudge& judge, TmnrSnrClass candidate)
+{
+    judge.candidate_frames = add16(judge.candidate == candidate ? judge.candidate_frames : int16_t{0}, 1);
+    judge.noisy_frames = add16(judge.noisy_frames, 1);
+    judge.candidate = candidate;
+}
+
+void take_class(TmnrJudge& judge, TmnrSnrClass snr_class)
+{
+    judge.snr_class = snr_class;
+    judge.speech_frame = 0;
+}
+
+void classify(TmnrJudge& judge)
+{
+    if (judge.smoothed_db_q11 >= kMiddleBelowDbQ11) {
+        judge.noisy_frames = judge.candidate = judge.speech_frame = 0;
+        if (judge.smoothed_db_q11 > kHighAboveDbQ11 && judge.snr_db_q11 > kHighAboveDbQ11) {
+            take_class(judge, kTmnrSnrHigh);
+        }
+    } else if (judge.smoothed_db_q11 >= kLowBelowDbQ11) {
+        if (judge.snr_db_q11 < kMiddleBelowDbQ11) {
+            count_evidence(judge, kTmnrSnrMiddle);
+            if (judge.candidate_frames > kCandidateFrames || judge.noisy_frames > kNoisyFrames) {
+                take_class(judge, kTmnrSnrMiddle);
+            }
+        }
+    } else if (judge.snr_db_q11 < kLowBelowDbQ11) {
+        count_evidence(judge, kTmnrSnrLow);
+        if (judge.candidate_frames > kCandidateFrames && judge.speech_frame == 1) {
+            take_class(judge, kTmnrSnrLow);
+        }
+    }
+}
+
+}  // namespace
+
+int32_t TMNR_SNRJudge(AudioTmnrState* state, const AudioCommonState* common, const int32_t* magnitudes,
+                      const int32_t* residual, const int16_t* harmonics, const int16_t* difference_q15)
+{
+    track_speech_level(*state, common->noiseTypeState.noiseTypeOut == kNoiseChanging, magnitudes, harmonics,
+                       difference_q15);
+    if (state->judge.speech_frames > 0) {
+        track_snr(*state, residual);
+    }
+    classify(state->judge);
+    return state->judge.smoothed_db_q11;
+}

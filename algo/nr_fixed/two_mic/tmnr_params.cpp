@@ -1,0 +1,181 @@
+// TMNR's parameter block: its bits, its checks, and what its steps stand for.
+#include <algorithm>
+#include <type_traits>
+
+#include "algo/common/fixed/fixed.h"
+#include "algo/nr_fixed/two_mic/tmnr_state.h"
+
+using namespace fix;
+
+namespace {
+
+// Calls visit(field, byte, first bit, bits) for each.
+template <typename Tuning, typename Visit>
+void for_each_field(Tuning& t, Visit visit)
+{
+    visit(t.features, 0, 0, 16);
+    visit(t.halfMicDistanceMm, 2, 0, 8);
+    visit(t.gainFloorDb, 3, 0, 8);
+    visit(t.harmonicFactorStep, 4, 0, 8);
+    visit(t.frameGainTargetStep, 5, 0, 3);
+    visit(t.enhancementWeightStep, 5, 3, 5);
+    visit(t.presenceSnrStep, 6, 0, 4);
+    visit(t.harmonicThresholdStep, 6, 4, 4);
+    visit(t.pitchKeepingStep, 7, 0, 8);
+    visit(t.noiseKeepStep, 8, 0, 8);
+    visit(t.biasKeepStep, 9, 0, 8);
+    visit(t.speechAlphaStep, 10, 0, 8);
+    visit(t.pauseAlphaStep, 11, 0, 8);
+    visit(t.gainRuleWeightStep, 12, 0, 8);
+    visit(t.beamLowerStep, 13, 0, 4);
+    visit(t.beamUpperStep, 13, 4, 4);
+    visit(t.biasCapStep, 14, 0, 8);
+    visit(t.uncertaintyResetStep, 15, 0, 8);
+    visit(t.highBandWeightAddend, 16, 0, 4);
+    visit(t.highBandRiseStep, 16, 4, 4);
+    visit(t.highBandFloorStep, 17, 0, 8);
+    visit(t.quietLevelStep, 18, 0, 4);
+    visit(t.enhancementKeep, 18, 4, 4);
+    visit(t.spare, 19, 0, 8);
+    visit(t.burstRiseDb, 20, 0, 4);
+    visit(t.windRegionStep, 21, 0, 4);
+    visit(t.windRiseStep, 21, 4, 4);
+    visit(t.secondFloorQ8, 22, 0, 16);
+    visit(t.bypassHoldFrames, 24, 0, 8);
+    visit(t.gainSumWeight, 25, 0, 4);
+    visit(t.levelRatioWeight, 25, 4, 4);
+    visit(t.beamNarrowing, 26, 0, 4);
+    visit(t.sceneReferenceStep, 27, 0, 4);
+    visit(t.sceneNoiseInputStep, 27, 4, 2);
+    visit(t.sceneBeamMode, 27, 6, 2);
+}
+
+struct Beam {
+    int32_t lower_q15;
+    int32_t upper_q15;
+    int32_t narrowing_q15;
+};
+
+Beam beam_of(const TmnrTuning& tuning)
+{
+    constexpr int32_t kTenthQ15 = 3276;
+    constexpr int32_t kFifteenthQ15 = 2184;
+    return {kMin16 + tuning.beamLowerStep * kTenthQ15, kMax16 - tuning.beamUpperStep * kTenthQ15,
+            tuning.beamNarrowing * kFifteenthQ15};
+}
+
+bool outside(int value, int lowest, int highest)
+{
+    return value < lowest || value > highest;
+}
+
+int32_t presence_share_q31(int snr_db)
+{
+    const int32_t snr_q15 = AudioCommonLexp10i(snr_db * q15(0.1));
+    return AudioCommonLdivideQ(snr_q15, snr_q15 + qn(1, 15), 31);
+}
+
+}  // namespace
+
+TmnrTuning tmnr_unpack_params(const AudioTmnrParams& params)
+{
+    TmnrTuning tuning{};
+    for_each_field(tuning, [&]<typename Field>(Field& field, int byte, int first_bit, int bits) {
+        const int word = params.packed[byte] | (bits > 8 ? params.packed[byte + 1] << 8 : 0);
+        const int value = (word >> first_bit) & ((1 << bits) - 1);
+        const bool negative = std::is_signed_v<Field> && (value >> (bits - 1)) != 0;
+        field = static_cast<Field>(negative ? value - (1 << bits) : value);
+    });
+    return tuning;
+}
+
+AudioTmnrParams tmnr_pack_params(const TmnrTuning& tuning)
+{
+    AudioTmnrParams params{};
+    for_each_field(tuning, [&](int field, int byte, int first_bit, int bits) {
+        const int word = (field & ((1 << bits) - 1)) << first_bit;
+        params.packed[byte] |= static_cast<uint8_t>(word);
+        if (bits > 8) {
+            params.packed[byte + 1] = static_cast<uint8_t>(word >> 8);
+        }
+    });
+    return params;
+}
+
+TmnrSettings tmnr_settings_of(const TmnrTuning& t)
+{
+    const Beam beam = beam_of(t);
+    const int32_t share_q31 = presence_share_q31(15 + t.presenceSnrStep);
+    return {
+        .features = t.features,
+        .mic_distance_mm = sat16(2 * t.halfMicDistanceMm),
+        .scene = {.gainFloorQ15 = sat16(AudioCommonDb2Amp(t.gainFloorDb, 1)),
+                  .harmonicWeightQ13 = sat16(8192 + 820 * t.enhancementWeightStep),
+                  .harmonicSmoothingQ15 = sat16(1966 * t.enhancementKeep)},
+        .harmonic_factor_q8 = sat16(362 + 4 * t.harmonicFactorStep),
+        .frame_gain_target_q15 = sat16(10000 + 1638 * t.frameGainTargetStep),
+        .harmonic_threshold_q15 = sat16(14746 + 164 * t.harmonicThresholdStep),
+        .presence_share_q31 = share_q31,
+        .presence_log_rest_q15 = AudioCommonLog((kMax32 - share_q31) >> 16),
+        .pitch_peak_q16 = sat16(11796 + 328 * t.pitchKeepingStep),
+        .noise_keep_q15 = sat16(21299 + 328 * t.noiseKeepStep),
+        .bias_keep_q15 = sat16(29491 + 256 * t.biasKeepStep),
+        .speech_alpha_q31 = 2018634629 + 15770583 * t.speechAlphaStep,
+        .pause_alpha_q31 = 2136746230 + 8346665 * t.pauseAlphaStep,
+        .rule_weight_q15 = sat16(16384 + 128 * t.gainRuleWeightStep),
+        .beam_upper_q15 = sat16(beam.upper_q15),
+        .beam_lower_q15 = sat16(beam.lower_q15),
+        .bias_cap_q13 = 18318 + 320 * t.biasCapStep,
+        .uncertainty_reset_q31 = 107374182 + 21474836 * t.uncertaintyResetStep,
+        .high_band_weight_addend_q15 = t.highBandWeightAddend,
+        .high_band_rise_db = static_cast<int8_t>(2 * t.highBandRiseStep),
+        .high_band_floor_offset_q15 = sat16(2022 - 64 * t.highBandFloorStep),
+        .quiet_level = AudioCommonDb2Amp(sat16(42 + 2 * t.quietLevelStep), 0) >> 7,
+        .burst_rise_db_q15 = t.burstRiseDb * db_q15(1),
+        .wind_region_type = sat16(4 + t.windRegionStep),
+        .wind_rise_db_q15 = (5 + t.windRiseStep) * db_q15(1),
+        .second_floor_q8 = t.secondFloorQ8,
+        .bypass_hold_frames = t.bypassHoldFrames,
+        .gain_sum_weight = t.gainSumWeight,
+        .level_ratio_weight = t.levelRatioWeight,
+        .beam_narrowing_q15 = sat16(beam.narrowing_q15),
+        .scene_beam_mode = t.sceneBeamMode,
+        .scene_noise_input_q15 = sat16(kMax16 - 1638 * t.sceneNoiseInputStep),
+        .scene_reference_q15 = sat16(kMax16 - 1638 * t.sceneReferenceStep),
+    };
+}
+
+int32_t AudioTmnrCheckParams(const AudioTmnrParams* params, int16_t rate_flag)
+{
+    if (params == nullptr) {
+        return kTmnrNoArgument;
+    }
+    const TmnrTuning t = tmnr_unpack_params(*params);
+    const Beam beam = beam_of(t);
+    const struct {
+        bool failed;
+        TmnrCode code;
+    } checks[] = {
+        {outside(rate_flag, 0, 1), kTmnrBadRateFlag},
+        {t.harmonicFactorStep < -53, kTmnrHarmonicFactorOutOfRange},
+        {t.enhancementWeightStep < -10, kTmnrEnhancementWeightOutOfRange},
+        {outside(t.noiseKeepStep, -64, 34), kTmnrNoiseKeepOutOfRange},
+        {outside(t.biasKeepStep, -90, 10), kTmnrBiasKeepOutOfRange},
+        {t.pauseAlphaStep > 1, kTmnrPauseAlphaOutOfRange},
+        {outside(t.speechAlphaStep, -127, 8), kTmnrSpeechAlphaOutOfRange},
+        {outside(t.pitchKeepingStep, -35, 62), kTmnrPitchKeepingOutOfRange},
+        {beam.upper_q15 <= beam.lower_q15, kTmnrBeamClosed},
+        {beam.upper_q15 - beam.narrowing_q15 < beam.lower_q15 || beam.lower_q15 - beam.narrowing_q15 < kMin16,
+         kTmnrBeamNarrowingOutOfRange},
+        {t.biasCapStep < -57, kTmnrBiasCapOutOfRange},
+        {outside(t.uncertaintyResetStep, -5, 95) || outside(t.spare, -19, 79), kTmnrUncertaintyOrSpareOutOfRange},
+        {t.highBandFloorStep > 31, kTmnrHighBandFloorOutOfRange},
+        {t.windRiseStep < -4 || t.windRegionStep < -4, kTmnrWindOutOfRange},
+    };
+    for (const auto& [failed, code] : checks) {
+        if (failed) {
+            return code;
+        }
+    }
+    return kTmnrOk;
+}
