@@ -80,6 +80,11 @@ int32_t Zelvo_hfnr_FFT(int32_t length, int32_t* samples_q16, int32_t* spectrum)
     return 16 + AudioCommonFft(static_cast<int16_t>(length), samples_q16, spectrum, nullptr);
 }
 
+int32_t Zelvo_hfnr_IFFT(int32_t length, int32_t* spectrum, int32_t* samples)
+{
+    return AudioCommonIfft(static_cast<int16_t>(length), spectrum, samples, nullptr);
+}
+
 void Zelvo_Hfnr_CalcSpec(const Spectrum* spectrum, int32_t bins, int32_t fraction_bits, int32_t* magnitudes)
 {
     for (int bin = 0; bin < bins; ++bin) {

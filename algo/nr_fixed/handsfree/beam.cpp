@@ -198,10 +198,9 @@ void find_steering(AudioHfnrState& state)
         for (int pair = 0; pair < kPairs; ++pair) {
             const int32_t lead_radians_q22 =
                 mul_round_q31(zelvo_hfnr_phasic_diff[bin] * spacings_q15[pair], cosines_q31[pair]);
-            Complex32& phasor = state.steering_q31[bin][pair];
-            phasor.im =
-                AudioCommonSincos(static_cast<uint32_t>(mul_shift(lead_radians_q22, kOneOverPiQ31, 22)), &phasor.re);
-            phasor.im = std::max(phasor.im, -kMax32);  // so that it has a conjugate
+            const int32_t lead = mul_shift(lead_radians_q22, kOneOverPiQ31, 22);  // wraps at a full turn
+            // -1.0 would have no conjugate.
+            state.steering_q31[bin][pair] = {AudioCommonCos(lead), std::max(AudioCommonSin(lead), -kMax32)};
         }
     }
 }

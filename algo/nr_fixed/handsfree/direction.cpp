@@ -128,7 +128,7 @@ int16_t Zelvo_Hfnr_Gcc_Angle(AudioHfnrState* state, int pair, int32_t spacing_me
     zelvo_Hfnr_Gcc_Cxy(work.powers[kMic3].mantissas, work.powers[pair].mantissas, work.crosses[pair].mantissas,
                        work.powers[kMic3].exponents, work.powers[pair].exponents, work.crosses[pair].exponents, phases,
                        length / 2 + 1, correlation);
-    AudioCommonIfft(length, phases, correlation, nullptr);
+    Zelvo_hfnr_IFFT(length, phases, correlation);
     int32_t peak_index = 0;
     const int32_t peak = zelvo_Hfnr_VecMaxItemInt32(correlation, length, &peak_index);
     const int32_t delay_q10 =

@@ -128,6 +128,8 @@ extern "C" {
 void Zelvo_Hfnr_PreProcess(AudioHfnrState* state, const int16_t* const* frames);
 // Of samples in Q16, which it overwrites. Returns the exponent.
 int32_t Zelvo_hfnr_FFT(int32_t length, int32_t* samples_q16, int32_t* spectrum);
+// Overwrites the spectrum. Returns the exponent.
+int32_t Zelvo_hfnr_IFFT(int32_t length, int32_t* spectrum, int32_t* samples);
 void Zelvo_Hfnr_CalcSpec(const hfnr::Spectrum* spectrum, int32_t bins, int32_t fraction_bits, int32_t* magnitudes);
 void zelvo_ssl_snrJudge(hfnr::LevelTracker* levels, int32_t frame_energy);
 

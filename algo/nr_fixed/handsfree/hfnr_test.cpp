@@ -152,6 +152,62 @@ TEST(HandsFreeBeam, PassesTheTalkerAfterSilenceFullScaleAndFaultyMicrophones)
     EXPECT_GT(two.play({loud, none, loud}), -1.5);
 }
 
+TEST(HandsFreeBeam, GivesGainsInRangeAtTheEndsOfEveryParameter)
+{
+    const Signal clipped = noise(16000, 0.1, 1, 30);
+    const Signal last_bit = noise(16000, 0.1, 2, -98);
+    const Signal lowest(clipped.size(), -32768.0f);
+    const std::vector<Signal> sounds[] = {from(0, clipped, 16000),
+                                          from(180, clipped, 16000),
+                                          {last_bit, clipped, lowest},
+                                          {lowest, lowest, last_bit},
+                                          {last_bit, last_bit, delayed(last_bit, 1)}};
+    Random random(1);
+    const auto one_of = [&random](std::initializer_list<int> values) {
+        return values.begin()[static_cast<size_t>(random.between(0, static_cast<double>(values.size())))];
+    };
+    int lowering_records = 0;
+    for (int record = 0; record < 24; ++record) {
+        AudioHfnrParams params{};
+        params.switches = static_cast<uint16_t>(kHfnrBeam | one_of({0, kHfnrHighPass}));
+        params.spacing13MetresQ15 = static_cast<uint16_t>(one_of({0, 1, 511, 9830}));
+        params.spacing23MetresQ15 = static_cast<uint16_t>(one_of({0, 1, 511, 6554}));
+        params.angleDegrees = static_cast<uint16_t>(one_of({0, 90, 180, 270, 359}));
+        params.directionRatioQ14 = static_cast<uint16_t>(one_of({0, 16384}));
+        params.floorDepthQ8 = static_cast<uint8_t>(one_of({0, 255}));
+        params.gainFloorQ8 = static_cast<uint8_t>(one_of({0, 255}));
+        params.angleOffsetDegreesQ5 = static_cast<int16_t>(one_of({-1440, 0, 1440}));
+        Beam beam(params, static_cast<uint16_t>(record % 2));
+        bool lowered = false;
+        for (const std::vector<Signal>& sound : sounds) {
+            lowered |= beam.play(sound, static_cast<int16_t>(one_of({0, 1, 32767, 32767}))) < -1;
+            EXPECT_GE(std::ranges::min(beam.gains), 0) << "record " << record;
+        }
+        lowering_records += lowered ? 1 : 0;
+    }
+    EXPECT_GT(lowering_records, 18) << "the beam has to have run";
+}
+
+TEST(HandsFreeBeam, PassesATalkerBetweenTheAxesAndHonoursTheOffset)
+{
+    // From 120 degrees: two samples late at microphone 1, and two early at a microphone 2 that is 5 cm away.
+    const Signal source = noise(16000, 0.5, 2, -26);
+    const std::vector<Signal> talker = {delayed(source, 4), source, delayed(source, 2)};
+    const auto kept_db = [&](uint16_t spacing13_q15, int offset_degrees) {
+        AudioHfnrParams params = kParams;
+        params.spacing13MetresQ15 = spacing13_q15;
+        params.spacing23MetresQ15 = 1627;
+        params.angleDegrees = 120;
+        params.angleOffsetDegreesQ5 = static_cast<int16_t>(32 * offset_degrees);
+        Beam beam(params);
+        EXPECT_LT(beam.play(from(0, noise(16000, 0.5, 1, -20), 16000)), -20);
+        return beam.play(talker);
+    };
+    EXPECT_GT(kept_db(2818, 0), -0.3);
+    EXPECT_GT(kept_db(1627, -30), -0.3) << "a shorter pair that is turned sees the same delay";
+    EXPECT_LT(kept_db(1627, 30), -1) << "turned the other way it looks past the talker";
+}
+
 TEST(HandsFreeBeam, RefusesWhatIsOutOfRangeAndKeepsWhatItHad)
 {
     using Params = AudioHfnrParams;

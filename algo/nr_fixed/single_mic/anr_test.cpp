@@ -196,6 +196,11 @@ TEST(Anr, TheNoiseEstimateFollowsAChangeOfMicrophone)
     anr.common().mcEvent = 1;
     anr.run(noise(kRate, 0.01, 2, -50));
     EXPECT_NEAR(anr.state().noise[90] / before, 3.6, 0.5);
+
+    // Quiet mode reads no events, and must not go on with the last one.
+    anr.state().mode.mode = anr.state().mode.confirmed = kAnrModeQuiet;
+    anr.run(noise(kRate, 0.05, 3, -50));
+    EXPECT_LT(anr.state().noise[90] / before, 4.1);
 }
 
 TEST(Anr, GivesBackPeaksThatTheCancellerHasLowered)
