@@ -1,6 +1,8 @@
 // Tells steady noise from changing noise. For 22 bins between 500 and 2850 Hz it takes the
 // entropy of the amplitude over the last 300 ms of noise; where the entropies differ from
 // bin to bin, the noise changes. Frames vote, and old votes fade.
+#include "algo/fixed_frame/noise_type.h"
+
 #include <algorithm>
 
 #include "algo/common/fixed/fixcore.h"
@@ -128,15 +130,11 @@ AudioCommonNoiseType verdict(const AudioCommonNoiseTypeState& state)
 
 }  // namespace
 
-extern "C" int32_t AudioCommonCalcNoiseType(AudioCommonState* common, int32_t noise_frame, const int32_t* amplitudes,
-                                            int32_t bins)
+void fixed_frame::judge_noise_type(AudioCommonNoiseTypeState& state, const int32_t* amplitudes, int32_t bins,
+                                   uint8_t threshold)
 {
-    if (common == nullptr) {
-        return kCommonNullState;
-    }
-    AudioCommonNoiseTypeState& state = common->noiseTypeState;
-    if (!in_settled_noise(state, common->noiseType, noise_frame == 1) || !loud_enough(amplitudes, bins)) {
-        return kCommonOk;
+    if (!loud_enough(amplitudes, bins)) {
+        return;
     }
     for (size_t i = 0; i < kNoiseTypeBins; ++i) {
         const int32_t amplitude = amplitudes[kFirstBin + G_AUDIO_COMMON_SSPECIND[i]];
@@ -149,7 +147,19 @@ extern "C" int32_t AudioCommonCalcNoiseType(AudioCommonState* common, int32_t no
     }
     state.phase = state.phase == 1 ? 0 : 1;
     state.started = 1;
-    vote(state, static_cast<uint8_t>(common->param.noiseTypeThr));
+    vote(state, threshold);
     state.noiseTypeOut = verdict(state);
+}
+
+extern "C" int32_t AudioCommonCalcNoiseType(AudioCommonState* common, int32_t noise_frame, const int32_t* amplitudes,
+                                            int32_t bins)
+{
+    if (common == nullptr) {
+        return kCommonNullState;
+    }
+    AudioCommonNoiseTypeState& state = common->noiseTypeState;
+    if (in_settled_noise(state, common->noiseType, noise_frame == 1)) {
+        fixed_frame::judge_noise_type(state, amplitudes, bins, static_cast<uint8_t>(common->param.noiseTypeThr));
+    }
     return kCommonOk;
 }

@@ -43,23 +43,29 @@ int16_t mean_level_db_q8(uint32_t n, Power power)
     return level_db_q8(mean.mantissa, 48 - mean.norm - norm);
 }
 
-// ln of the power of a bin in Qq, in Q47. No power counts less than 1 before its
+// log2 of the power of a bin in Qq, in Q15. No power counts less than 1 before its
 // format is taken off.
-int64_t log_power_q47(const int32_t* bin, int16_t q)
+int32_t log2_power_q15(const int32_t* bin, int16_t q)
 {
-    constexpr int32_t kLn2Q31 = 1488522236;
     const auto [mantissa, norm] = normalise(std::max<int64_t>(bin_power(bin), 1));
     const int32_t fraction_q25 = round_high32(log2_fine_q63(mantissa) >> 6);
     const int32_t log2_q15 = (fraction_q25 - norm * (1 << 25) + 48 * (1 << 25)) >> 10;
-    return mul2_32(add32(sat32((int64_t{15} - 2 * q) * 32768), log2_q15), kLn2Q31);
+    return add32(sat32((int64_t{15} - 2 * q) * 32768), log2_q15);
+}
+
+int64_t natural_log_q47(int32_t log2_q15)
+{
+    constexpr int32_t kLn2Q31 = 1488522236;
+    return int64_t{2} * log2_q15 * kLn2Q31;
 }
 
 // 10^-|x|
 int16_t negative_power_of_ten_q15(int32_t x_q15)
 {
     constexpr int32_t kLargestQ15 = 157810;  // 4.816 decades
-    const Normalised power = normalise(exp10_q15(std::min(abs32(x_q15), kLargestQ15)));
-    return sat16(round_high32(shl64(mul2_32(1 << 30, recip_q30(power.mantissa)), power.norm - 62)));
+    const int32_t power_q15 = exp10_q15(std::min(abs32(x_q15), kLargestQ15));
+    const int norm = headroom32(power_q15);  // at most 15
+    return sat16(((recip_q30(power_q15 << norm) >> (30 - norm)) + 1) >> 1);
 }
 
 }  // namespace
@@ -70,9 +76,10 @@ void Zelvo_MMHF_Sigmoid_HIFI(int32_t* out_q31, const int32_t* x_q16, int32_t n)
         const auto [fraction_q60, octaves] = exponential(x_q16[k]);
         // 1 + e^x in as many fraction bits as the larger of the two leaves.
         const int one_q = std::min(46 - octaves, 61);
-        const int64_t sum = add64(shl64(fraction_q60, one_q - (46 - octaves)), shl64(int64_t{1} << 61, one_q - 61));
+        const int64_t sum = shr64(fraction_q60, 46 - octaves - one_q) + shr64(int64_t{1} << 61, 61 - one_q);
         const Normalised den = normalise(sum);
-        out_q31[k] = shl32(recip_q30(den.mantissa), one_q + den.norm - 62);
+        // The sum is at least 1, so the result is shifted left by one place at most.
+        out_q31[k] = sat32((int64_t{recip_q30(den.mantissa)} * 2) >> std::min(63 - one_q - den.norm, 63));
     }
 }
 
@@ -99,7 +106,7 @@ void Zelvo_MMHF_PrioriSNRCep_HIFI(const int32_t* x, int32_t n, int16_t q, const 
     for (int32_t k = 0; k < (n & ~1); ++k) {
         const auto [fraction_q60, octaves] = exponential(x[2 * k]);
         const Normalised den = normalise(std::max<int64_t>(noise[k], 1));
-        out[k] = round_high32(quotient(normalise(fraction_q60), den, q + 1 + octaves));
+        out[k] = rounded_quotient(normalise(fraction_q60), den, q + 1 + octaves);
     }
 }
 
@@ -108,15 +115,15 @@ int32_t Zelvo_MMHF_VecPowLn_Q_HIFI(int32_t* out, const int32_t* bins, int16_t q,
     if (n < 2) {
         return 78;
     }
-    // The smallest headroom sets the format of all; computing each logarithm twice
-    // needs no room for them.
+    // The smallest headroom sets the format of all.
     const int32_t count = n & ~1;
     int headroom = 63;
     for (int32_t k = 0; k < count; ++k) {
-        headroom = std::min(headroom, headroom64(log_power_q47(bins + 2 * k, q)));
+        out[2 * k] = log2_power_q15(bins + 2 * k, q);
+        headroom = std::min(headroom, headroom64(natural_log_q47(out[2 * k])));
     }
     for (int32_t k = 0; k < count; ++k) {
-        out[2 * k] = round_high32(shl64(log_power_q47(bins + 2 * k, q), headroom));
+        out[2 * k] = round_high32(shl64(natural_log_q47(out[2 * k]), headroom));
         out[2 * k + 1] = 0;
     }
     return headroom + 15;
@@ -132,7 +139,7 @@ void Zelvo_MMHF_L_exp10_i_vec(const int32_t* x_q15, int16_t* out_q15, int32_t n)
 void Zelvo_MMHF_L64_divide_vec(const int64_t* num, const int64_t* den, int32_t* out, int16_t q, int32_t n)
 {
     for (int32_t k = 0; k < (n & ~1); ++k) {
-        out[k] = round_high32(quotient(normalise(num[k]), normalise(std::max<int64_t>(den[k], 1)), q + 32));
+        out[k] = rounded_quotient(normalise(num[k]), normalise(std::max<int64_t>(den[k], 1)), q + 32);
     }
 }
 

@@ -1,0 +1,277 @@
+// The hands-free noise reducer's operations, and the arithmetic of its stages.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <complex>
+#include <cstring>
+#include <span>
+
+#include "algo/multimic_fixed/handsfree/test_mmhf.h"
+
+namespace {
+
+using namespace mmhf_fixed;
+using namespace mmhf_test;
+using testing::ElementsAre;
+
+TEST(MmhfOperations, RefusesEachFieldJustBeyondItsRange)
+{
+    const struct {
+        size_t byte;
+        uint8_t accepted, refused;
+        AudioMmhfCode code;
+    } cases[] = {
+        {0, 1, 2, kMmhfAbfEnableOutOfRange},         {1, 3, 4, kMmhfNoiseSmoothOutOfRange},
+        {1, 0, 0x80, kMmhfNoiseSmoothOutOfRange},    {2, 204, 205, kMmhfSnrSmoothOutOfRange},
+        {3, 100, 101, kMmhfSnrFloorOutOfRange},      {4, 200, 201, kMmhfGainFloorOutOfRange},
+        {5, 200, 201, kMmhfPreNrFloorOutOfRange},    {6, 150, 151, kMmhfLevelRefOutOfRange},
+        {7, 99, 101, kMmhfNoiseRefOutOfRange},       {7, 99, 100, kMmhfNoiseRefNotBelowLevelRef},
+        {8, 200, 201, kMmhfFloorSelOutOfRange},      {9, 50, 51, kMmhfGainScaleOutOfRange},
+        {11, 200, 201, kMmhfCepThreshOutOfRange},    {12, 200, 201, kMmhfGainMapFloorOutOfRange},
+        {13, 1, 2, kMmhfGainMapEnableOutOfRange},    {27, 0x86, 0x87, kMmhfLowCutGainOutOfRange},
+        {27, 0x0a, 0x09, kMmhfLowCutGainOutOfRange}, {27, 0x86, 0x96, kMmhfLowNoiseBoostOutOfRange},
+    };
+    Reducer reducer;
+    for (const auto& [byte, accepted, refused, code] : cases) {
+        AudioMmhfParams params = plain_params();
+        reinterpret_cast<uint8_t*>(&params)[byte] = accepted;
+        EXPECT_EQ(AudioMmhfSetParams(reducer.state(), &params), kMmhfOk) << byte;
+        reinterpret_cast<uint8_t*>(&params)[byte] = refused;
+        EXPECT_EQ(AudioMmhfSetParams(reducer.state(), &params), code) << byte;
+    }
+}
+
+TEST(MmhfOperations, ChecksPointersOrderAndGuards)
+{
+    Reducer reducer;
+    AudioMmhfState* const state = reducer.state();
+    AudioMmhfParams params = plain_params();
+    int16_t frame[kCommonBandFrame] = {};
+    auto* const scratch = static_cast<uint8_t*>(reducer.frames.scratch());
+    const auto apply = [&](AudioCommonState* common, void* work) {
+        return AudioMmhfApply(state, common, frame, frame, frame, frame, work, nullptr);
+    };
+    EXPECT_EQ(apply(nullptr, scratch), kMmhfNullPointer);
+    EXPECT_EQ(apply(&reducer.common(), nullptr), kMmhfBadScratch);
+    EXPECT_EQ(apply(&reducer.common(), scratch + 4), kMmhfBadScratch);
+    EXPECT_EQ(AudioMmhfSetParams(state, nullptr), kMmhfNoParams);
+    EXPECT_EQ(AudioMmhfGetParams(state, nullptr), kMmhfNoParams);
+
+    state->guard18 ^= 1;
+    EXPECT_EQ(reducer.apply(), kMmhfGuardDamaged);
+    EXPECT_EQ(AudioMmhfSetParams(state, &params), kMmhfGuardDamaged);
+    EXPECT_EQ(AudioMmhfGetParams(state, &params), kMmhfGuardDamaged);
+
+    EXPECT_EQ(AudioMmhfInit(nullptr, 1), kMmhfNullPointer);
+    EXPECT_EQ(AudioMmhfInit(reinterpret_cast<AudioMmhfState*>(scratch + 4), 1), kMmhfStateMisaligned);
+    EXPECT_EQ(AudioMmhfInit(state, 2), kMmhfUnknownBand);
+    ASSERT_EQ(AudioMmhfInit(state, 1), kMmhfOk);
+    EXPECT_EQ(reducer.apply(), kMmhfParamsNotSet);
+    EXPECT_EQ(AudioMmhfGetParams(state, &params), kMmhfParamsNotSet);
+
+    *state = {};
+    EXPECT_EQ(AudioMmhfSetParams(state, &params), kMmhfNotInitialised);
+}
+
+TEST(MmhfOperations, StoresItsParametersAndReadsAllButTheLowCutBack)
+{
+    uint8_t bytes[28] = {1,    1, 0x29, 0x3C, 0x74, 0x50, 0x64, 0x3C, 200,  0x1E, 0xD8, 0xA0, 0x64, 0,
+                         0x34, 2, 0x78, 6,    0x0A, 0xC4, 0xD8, 0x1E, 0xBF, 0xBA, 0xB5, 0xFD, 0xE0, 6};
+    Reducer reducer(std::bit_cast<AudioMmhfParams>(bytes));
+    const Tuning& tuning = reducer.state()->tuning;
+    EXPECT_EQ(tuning.gain_floor_q15, 1163);
+    EXPECT_EQ(tuning.snr_floor_q15, 1035);
+    EXPECT_EQ(tuning.first_pass_floor_q31, 0x0cd30000);
+    EXPECT_EQ(tuning.map_depth_q15, 1842);
+    EXPECT_EQ(tuning.low_cut_gain_q14, 32622);
+    EXPECT_EQ(tuning.least_diffuse_weight_q31, 1 << 16);
+    EXPECT_NEAR(tuning.allowed_noise_db_q8[256], 30 * 256, 1);
+    EXPECT_EQ(reducer.state()->params.reverbLevelMin, 2);
+
+    AudioMmhfParams back;
+    std::memset(&back, 0x55, sizeof(back));
+    ASSERT_EQ(AudioMmhfGetParams(reducer.state(), &back), kMmhfOk);
+    bytes[25] = 5;
+    bytes[26] = bytes[27] = 0x55;
+    EXPECT_EQ(std::memcmp(&back, bytes, sizeof(back)), 0);
+}
+
+// Of a flat spectrum the first frame takes a tenth for noise, and all of it in the lowest bins.
+TEST(MmhfFrame, GivesTheFirstFrameItsWorkedGains)
+{
+    AudioMmhfParams params = plain_params();
+    params.adjustCepNoiseDb = -30;
+    Reducer reducer(params);
+    ASSERT_EQ(reducer.apply_flat(1 << 20), kMmhfOk);
+    const AudioCommonState& common = reducer.common();
+    EXPECT_EQ(common.nrOutExp, 7);
+    EXPECT_EQ(common.fmpWork.pitchLag, kNoPitch);
+    for (int k = 0; k <= 256; ++k) {
+        EXPECT_NEAR(common.fmpWork.nrGain_q15[k], k < 5 ? 2974 : 16934, 8) << k;
+        EXPECT_NEAR(common.nrOut[2 * k], 32 * common.fmpWork.nrGain_q15[k], 20) << k;
+    }
+}
+
+TEST(MmhfFrame, CutsTheLowBinsByHowLoudTheNoiseIs)
+{
+    const struct {
+        int8_t level_db, gain_db;
+        double first_bin, last_bin;
+    } cases[] = {
+        {-34, 0, 1, 1}, {-36, 0, 0.636, 0.918}, {-38, 0, 0.517, 0.746}, {-41, 0, 0.398, 0.574}, {-36, 6, 1, 1}};
+    Reducer uncut;
+    uncut.apply_flat(1 << 20);
+    for (const auto& [level_db, gain_db, first_bin, last_bin] : cases) {
+        AudioMmhfParams params = plain_params();  // the noise starts at -40 dBFS
+        params.lowCutLevelDb = level_db;
+        params.lowCutGainDb = gain_db;
+        Reducer cut(params);
+        cut.apply_flat(1 << 20);
+        const auto factor = [&](int k) { return 1.0 * cut.state()->gain_q15[k] / uncut.state()->gain_q15[k]; };
+        EXPECT_NEAR(factor(0), first_bin, 0.005) << +level_db;
+        EXPECT_NEAR(factor(11), last_bin, 0.005) << +level_db;
+        EXPECT_EQ(factor(12), 1) << "a boost of 0 must leave the noise as it is";
+    }
+}
+
+TEST(MmhfFrame, TakesOverTheHandsetReducersGains)
+{
+    Reducer alone;
+    Reducer after_handset;
+    after_handset.common().param.mmhfSwitch = 1;
+    std::ranges::fill(g_stAudioNrGain.gains_q15, 30000);
+    g_stAudioNrGain.countdown = 128;
+    g_stAudioNrGain.step_q15 = 256;
+    for (int frame = 0; frame < 130; ++frame) {
+        alone.apply_flat(1 << 20);
+        after_handset.apply_flat(1 << 20);
+        const double old_share = std::max(128 - frame, 0) / 128.0;
+        ASSERT_NEAR(after_handset.state()->gain_q15[40],
+                    old_share * 30000 + (1 - old_share) * alone.state()->gain_q15[40], 2)
+            << frame;
+    }
+}
+
+TEST(MmhfStages, TablesHaveTheirKnownEntries)
+{
+    EXPECT_EQ(Zelvo_MMHF_afGLRexpLocal_16k_fix[2], 1052345945);
+    EXPECT_NEAR(Zelvo_MMHF_afGLRexpLocal_16k_fix[3], 1052345945 - 3781443, 1);
+    EXPECT_NEAR(Zelvo_MMHF_afLogGLRFactLocal_8k_fix[3], -1975277520 + 15209691, 2);
+    EXPECT_NEAR(Zelvo_MMHF_Cnn_WB_fix[1] / 2147483648.0, 0.998583, 1e-6);
+    EXPECT_NEAR(Zelvo_MMHF_Cnn_NB_fix[1] / 2147483648.0, 0.998572, 1e-6);
+    EXPECT_THAT(std::span(Zelvo_MMHF_HARM_CENTER_fix).first(3), ElementsAre(11071, 9736, 10203));
+    EXPECT_NEAR(Zelvo_MMHF_HARM_CEP_VAR_SQRT_DIS_fix[0], 961425419, 200);
+}
+
+// Mixed from a talker on the unit circle and the diffuse field, so the share is known.
+TEST(MmhfStages, FindsTheDiffuseShareOfAMixedField)
+{
+    for (const double diffuse : {0.0, 0.3, 0.8}) {
+        int16_t coherence_q15[2 * kWideBins];
+        for (size_t k = 0; k < kWideBins; ++k) {
+            const std::complex<double> talker = std::polar(1.0, 0.002 * static_cast<double>(k));
+            const std::complex<double> mixed =
+                diffuse * Zelvo_MMHF_Cnn_WB_fix[k] / 2147483648.0 + (1 - diffuse) * talker;
+            coherence_q15[2 * k] = fix::sat16(constmath::round(32768 * mixed.real()));
+            coherence_q15[2 * k + 1] = fix::sat16(constmath::round(32768 * mixed.imag()));
+        }
+        int32_t share_q31[kWideBins];
+        Zelvo_MMHF_CalcNoiseProb_HIFI(coherence_q15, kWideBins, share_q31);
+        for (int k = 2; k < kWideBins; ++k) {
+            // Where the field's coherence is negative the rule knows only the mirror image.
+            if (Zelvo_MMHF_Cnn_WB_fix[static_cast<size_t>(k)] > 0) {
+                ASSERT_NEAR(share_q31[k] / 2147483648.0, diffuse * diffuse, 0.01) << k;
+            }
+        }
+    }
+}
+
+TEST(MmhfStages, KeepsOnlyTeethThatHaveAFlaggedNeighbour)
+{
+    const auto flagged = [](const std::vector<int>& strong) {
+        int64_t signal[kLowBins] = {}, noise[kLowBins];
+        std::ranges::fill(noise, 1000);
+        for (int k = 0; k < kLowBins; ++k) {
+            signal[k] = strong.empty() || std::ranges::count(strong, k) > 0 ? 1000 : 0;
+        }
+        uint8_t flags[kLowBins], teeth[kLowBins];
+        const Pitch pitch = {39, nullptr};
+        Zelvo_MMHF_fHarmonicsSelection_HIFI(flags, &pitch, kCombFromLag, signal, noise, 0, teeth);
+        std::vector<int> bins;
+        for (int k = 0; k < kLowBins; ++k) {
+            bins.insert(bins.end(), flags[k], k);
+        }
+        return bins;
+    };
+    const std::vector<int> all = flagged({});
+    ASSERT_EQ(all.size(), 58u);
+    EXPECT_THAT(std::span(all).first(7), ElementsAre(5, 6, 7, 12, 13, 14, 18));
+    EXPECT_THAT(flagged({12, 13, 26}), ElementsAre());
+    EXPECT_THAT(flagged({12, 13, 19}), ElementsAre(12, 13, 19));
+}
+
+TEST(MmhfStages, MapsTheFloorToTheDepthAndKeepsTheTop)
+{
+    int16_t gain_q15[] = {328, 3277, 32767, 1036};  // -40, -20, 0 and -30 dB
+    const int16_t floor_q15[] = {328, 328, 328, 1036};
+    int32_t work[4];
+    Zelvo_MMHF_GainMap_HIFI(gain_q15, floor_q15, 3277, 4, work);
+    const double expected_db[] = {-20, -10, 0, -20};
+    for (int k = 0; k < 4; ++k) {
+        EXPECT_NEAR(20 * std::log10(gain_q15[k] / 32768.0), expected_db[k], 0.1) << k;
+    }
+}
+
+TEST(MmhfStages, ScenesChangeAfterTheirTimes)
+{
+    Reducer reducer;
+    AudioMmhfState& state = *reducer.state();
+    const auto hear = [&](int frames, int dbfs, int16_t pitch) {
+        state.levels.frame_dbfs_q8 = state.levels.previous_frame_dbfs_q8 = static_cast<int16_t>(dbfs * 256);
+        for (int frame = 0; frame < frames; ++frame) {
+            state.levels.active = 0;
+            EXPECT_EQ(Zelvo_MMHF_ModeAdapt(&state, pitch), pitch != kNoPitch);
+        }
+        return state.scene.scene;
+    };
+    hear(10, -60, kNoPitch);
+    for (const int expected_q8 : {-10240, -10368, -10493, -10615}) {
+        EXPECT_EQ(state.scene.noise_dbfs_q8, expected_q8);
+        hear(1, -60, kNoPitch);
+    }
+    hear(60, -25, 80);
+    EXPECT_EQ(hear(1900, -80, kNoPitch), kNormal);
+    EXPECT_EQ(state.scene.low_noise, 1);
+    EXPECT_EQ(hear(200, -80, kNoPitch), kQuiet);
+    EXPECT_EQ(state.scene.low_noise, 0);
+    EXPECT_EQ(hear(400, -30, kNoPitch), kQuiet);
+    EXPECT_EQ(hear(100, -30, kNoPitch), kLoud);
+    EXPECT_EQ(hear(600, -50, kNoPitch), kLoud);
+    EXPECT_EQ(hear(50, -50, kNoPitch), kNormal);
+}
+
+TEST(MmhfStages, NoUpperBandEndsLouderThanTheLowBandsTop)
+{
+    Reducer reducer;
+    reducer.state()->upper_band.allowed_magnitude = 4000;
+    std::vector<int32_t> spectrum(kCommonSpectrumWords);
+    spectrum[2 * 260] = 8000 << kExponent;
+    spectrum[2 * 300 + 1] = -(16000 << kExponent);
+    int16_t gains_q15[kHighBandGains] = {30000, 30000, 30000, 100, 0, 0, 0, 0, 7, 7};
+    Zelvo_MMHF_GainAdjust_HighBin(reducer.state(), spectrum.data(), gains_q15, kExponent);
+    EXPECT_NEAR(gains_q15[0], 16384, 3);
+    EXPECT_NEAR(gains_q15[1], 8192, 3);
+    EXPECT_THAT(std::span(gains_q15).subspan(2), ElementsAre(30000, 1304, 1304, 1304, 1304, 1304, 7, 7));
+}
+
+TEST(MmhfStages, LineOfTheLikelihoodIsCapped)
+{
+    const int32_t snr_q15[] = {2 << 15, 2 << 15, 100 << 15, 0};
+    const int32_t slopes_q20[] = {3 << 20, 1 << 19};
+    int32_t log_ratio_q16[4];
+    Zelvo_MMHF_SNRPost_Index(snr_q15, log_ratio_q16, 20, 4, slopes_q20, -(2 << 20));
+    EXPECT_THAT(log_ratio_q16, ElementsAre(4 << 16, -(1 << 16), 20 << 16, -(2 << 16)));
+}
+
+}  // namespace
