@@ -24,6 +24,29 @@ AudioCommonParam handset_common()
     return common;
 }
 
+// ---- Microphones ----
+
+// At the ear the main microphone hears the talker some 12 dB louder than the second, and a room's noise as loud.
+// A fault is found within a second of speech.
+AudioMcParams microphone_watch()
+{
+    AudioMcParams mc{};
+    // Wind at the mouth would make the second look dead. One that is dead is found as blocked.
+    mc.enableBits = mc_judge_blocked(0) | mc_judge_blocked(1) | mc_judge_disabled(0);
+    mc.blockedHoldFrames = 50;
+    // More lenient bounds would take the main microphone for blocked when noise hits only the second.
+    mc.blockedQuietDb = -60;
+    mc.blockedMouthDb = 12;
+    mc.blockedTopDb = 30;    // healthy, it trails by less than 22 dB
+    mc.blockedAlikeDb = 15;  // not in use, but checked
+    // This verdict stands for the rest of the call, so it asks for much.
+    mc.disabledHoldFrames = 50;
+    mc.disabledDifferenceDb = 35;
+    mc.disabledLoudDb = -45;
+    mc.disabledQuietDb = -70;
+    return mc;
+}
+
 // ---- Level, in both directions ----
 
 // Talkers from -40 to -15 dBFS come out near -23. A call starts at the largest main gain, which would lift the
@@ -183,6 +206,8 @@ AudioVoiceParams handset(int32_t)
     set.eqUp = set.eqDn = flat_eq();
     set.limiterUp = set.limiterDn = limiter();
     set.common = pack_common_param(handset_common());
+    set.enables.up |= kVoiceUpMc;
+    set.mc = microphone_watch();
     set.enables.up |= kVoiceUpTmnr;
     set.enables.down |= kVoiceDnAnr;
     set.reducer.tmnr = tmnr_pack_params(two_mic_reducer());

@@ -8,7 +8,7 @@
 
 #include "algo/voice/compensation.h"
 #include "algo/voice/enables.h"
-#include "algo/voice/mic/mic_management.h"
+#include "algo/voice/mic/mic_state.h"
 #include "algo/voice/rate_converter.h"
 #include "algo/voice/statistics.h"
 #include "algo/voice/voice.h"

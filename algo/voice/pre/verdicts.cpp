@@ -199,7 +199,7 @@ void report_mic_verdicts(const AudioVoiceState& state, AudioMaintainTrace& trace
     const AudioMcState& mc = state.mc;
     trace.mcBlockedBits = static_cast<uint8_t>(by_position(mc.blocked) | by_position(mc.disabled) << 4);
     trace.mcSwitchBits = static_cast<uint8_t>(bit(mc.noEchoSwitchState, 0) | bit(mc.echoSwitchActive, 1) |
-                                              bit(mc.changeFlagY, 2) | bit(common.mcFlagX, 3));
+                                              bit(mc.change.forLevel, 2) | bit(common.mcFlagX, 3));
     trace.mcInfoBits = static_cast<uint8_t>(bit(1, 0) | bit(common.micBlockedA[0] | common.micBlockedB[0], 1) |
                                             bit(1, 2 + common.param.slotOrder[0]));
     const bool at_ear = state.deviceMode == kVoiceHandset && (mc.handsetLevelFlag != 0 || mc.handsetDiffFlag != 0);

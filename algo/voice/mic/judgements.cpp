@@ -1,0 +1,224 @@
+// Which microphones are blocked or dead. Both judgements compare pairs of positions, and count
+// the frames in which one is far quieter than the other.
+#include <algorithm>
+
+#include "algo/fixed_frame/common_state.h"
+#include "algo/fixed_frame/idioms.h"
+#include "algo/voice/mic/mic_state.h"
+
+using namespace fix;
+using namespace fixed_mc;
+
+namespace {
+
+constexpr int kMouth = 0;  // positions
+constexpr int kTop = 1;
+
+// ---- Blocked ----
+constexpr int kReleaseFrames = 50;
+constexpr int32_t kLeastQuietDb = db_q15(-80);  // how far the adaptive thresholds move
+constexpr int32_t kMostQuietDb = db_q15(-50);
+constexpr int32_t kLeastDifferenceDb = db_q15(6);
+constexpr int32_t kMostDifferenceDb = db_q15(20);
+constexpr int32_t kDeafToEchoDb = db_q15(-80);
+constexpr int32_t kDeafToEchoDifferenceDb = db_q15(20);
+constexpr int32_t kRubExcusesBlockedFrom = 4;
+
+// ---- Dead ----
+constexpr int32_t kVoiced_q15 = q15(0.5);
+constexpr int32_t kVoicedWithFarEnd_q15 = q15(0.3);
+constexpr int kMostDisabledCount = 100;
+constexpr int kHealthyFrameCounts = -5;
+constexpr int kAliveAtCount = 4;
+constexpr int32_t kRubExcusesDisabledFrom = 6;
+constexpr int32_t kAsLoudWithinDb = db_q15(3);
+constexpr int32_t kRumbleExcusesAbove = 2000000;
+
+constexpr uint8_t kAnyBlockedJudgement = 0x0F;
+constexpr uint8_t kAnyDisabledJudgement = 0xF0;
+
+using Suspects = std::array<bool, kPositions>;
+
+// Calls visit(a, b) for every two positions that have a microphone, a < b.
+template <typename Visit>
+void for_each_pair(const AudioMcState& state, Visit visit)
+{
+    for (int a = 0; a < kPositions; ++a) {
+        for (int b = a + 1; b < kPositions; ++b) {
+            if (is_mic(state.micAt[a]) && is_mic(state.micAt[b])) {
+                visit(a, b);
+            }
+        }
+    }
+}
+
+int16_t count_down(int16_t count)
+{
+    return static_cast<int16_t>(std::max(count - 1, 0));
+}
+
+// ---- Blocked: a cover takes the high frequencies first ----
+
+struct BlockedThresholds {
+    int32_t quiet_db;
+    int32_t alike_db;
+    int32_t mouth_db;
+    int32_t top_db;
+
+    int32_t difference_db(int quieter, int louder) const
+    {
+        const auto near_mouth = [](int position) { return position == 0 || position == 3; };
+        return near_mouth(quieter) == near_mouth(louder) ? alike_db : near_mouth(quieter) ? mouth_db : top_db;
+    }
+};
+
+BlockedThresholds blocked_thresholds(const AudioMcParams& p)
+{
+    const BlockedThresholds given = {p.blockedQuietDb * kOneDb, p.blockedAlikeDb * kOneDb, p.blockedMouthDb * kOneDb,
+                                     p.blockedTopDb * kOneDb};
+    if (p.adaptiveThresholds == 0) {
+        return given;
+    }
+    const int32_t distance_db = kFloorDb - given.quiet_db;
+    const auto moved = [&](int32_t difference_db) {
+        return std::clamp(difference_db + (p.differenceSlopeQ7 * distance_db >> 7), kLeastDifferenceDb,
+                          kMostDifferenceDb);
+    };
+    return {std::clamp(given.quiet_db + (p.quietSlopeQ7 * distance_db >> 7), kLeastQuietDb, kMostQuietDb),
+            moved(given.alike_db), moved(given.mouth_db), moved(given.top_db)};
+}
+
+// From 2 to 4 kHz.
+int32_t mid_level_db(const AudioMcState& state, int position)
+{
+    const Bands& bands = (state.farEndActive != 0 ? state.echoDb : state.nearDb)[state.micAt[position]];
+    return (bands[2] + bands[3]) >> 1;
+}
+
+bool judged_for_blocking(const AudioMcState& state, int position)
+{
+    return (state.params.enableBits & mc_judge_blocked(position)) != 0;
+}
+
+Suspects blocked_suspects(const AudioMcState& state, bool handset)
+{
+    const BlockedThresholds thresholds = blocked_thresholds(state.params);
+    const bool top_is_rubbed = handset && state.rubCount >= kRubExcusesBlockedFrom && state.blocked[kTop] == 0;
+    Suspects suspects{};
+    for_each_pair(state, [&](int a, int b) {
+        const bool judged = judged_for_blocking(state, a) || judged_for_blocking(state, b);
+        if (!judged || (top_is_rubbed && a == kMouth && b == kTop)) {
+            return;
+        }
+        const auto [quieter, louder] =
+            mid_level_db(state, a) < mid_level_db(state, b) ? std::pair{a, b} : std::pair{b, a};
+        const int32_t quieter_db = mid_level_db(state, quieter);
+        suspects[quieter] |= quieter_db < thresholds.quiet_db &&
+                             mid_level_db(state, louder) - quieter_db > thresholds.difference_db(quieter, louder);
+    });
+    return suspects;
+}
+
+void count_blocked(AudioMcState& state, int position, bool suspect)
+{
+    int16_t& release = state.releaseFrames[position];
+    state.suspectFrames[position] = add16(state.suspectFrames[position], suspect ? 1 : 0);
+    release = suspect ? count_down(release) : add16(release, 1);
+}
+
+// The top microphone lies beside the earpiece, and should hear it.
+void count_top_against_echo(AudioMcState& state)
+{
+    if (state.blocked[kTop] != 0 || !is_mic(state.micAt[kMouth]) || !is_mic(state.micAt[kTop])) {
+        return;
+    }
+    const int32_t top_db = mid_level_db(state, kTop);
+    const bool deaf = top_db < kDeafToEchoDb && mid_level_db(state, kMouth) - top_db > kDeafToEchoDifferenceDb;
+    count_blocked(state, kTop, deaf);
+    if (!deaf) {
+        state.suspectFrames[kTop] = count_down(state.suspectFrames[kTop]);
+    }
+}
+
+void judge_blocked(AudioMcState& state, int16_t device_mode)
+{
+    const bool handset = device_mode == kVoiceHandset;
+    if (state.farEndActive == 0 && state.periodic == 1) {
+        const Suspects suspects = blocked_suspects(state, handset);
+        for (int position = 0; position < kPositions; ++position) {
+            count_blocked(state, position, suspects[position]);
+        }
+    } else if (state.farEndActive != 0 && handset) {
+        count_top_against_echo(state);
+    }
+    // The count that gets there first decides, and both start again.
+    for (int position = 0; position < kPositions; ++position) {
+        const bool blocked = state.suspectFrames[position] > state.params.blockedHoldFrames;
+        if (judged_for_blocking(state, position) && (blocked || state.releaseFrames[position] > kReleaseFrames)) {
+            state.blocked[position] = blocked ? 1 : 0;
+            state.suspectFrames[position] = state.releaseFrames[position] = 0;
+        }
+    }
+}
+
+// ---- Dead: not even the low frequencies arrive ----
+
+// Rubbing and breath make one of the first two loud in the lowest band alone.
+bool excused(const AudioMcState& state, int quieter, int16_t device_mode)
+{
+    const bool rubbed = state.rubCount >= kRubExcusesDisabledFrom;
+    if (device_mode == kVoiceHandset && quieter == kTop) {
+        return rubbed || state.upperMidDb[kMouth] < state.upperMidDb[kTop] + kAsLoudWithinDb;
+    }
+    return device_mode == kVoiceHandsFree && quieter == kMouth && (rubbed || state.rumble[1] > kRumbleExcusesAbove);
+}
+
+Suspects disabled_suspects(const AudioMcState& state, int16_t device_mode)
+{
+    const AudioMcParams& p = state.params;
+    const int32_t* const low_db = state.lowDb;
+    Suspects suspects{};
+    for_each_pair(state, [&](int a, int b) {
+        const auto [quieter, louder] = low_db[a] < low_db[b] ? std::pair{a, b} : std::pair{b, a};
+        suspects[quieter] |= low_db[quieter] < p.disabledQuietDb * kOneDb &&
+                             low_db[louder] > p.disabledLoudDb * kOneDb &&
+                             low_db[louder] - low_db[quieter] > p.disabledDifferenceDb * kOneDb &&
+                             !(a == kMouth && b == kTop && excused(state, quieter, device_mode));
+    });
+    return suspects;
+}
+
+void judge_disabled(AudioMcState& state, int16_t device_mode)
+{
+    const bool with_far_end = state.options.judgeDisabledWithFarEnd;
+    if ((state.farEndActive != 0 && !with_far_end) ||
+        state.topPeriodicity < (with_far_end ? kVoicedWithFarEnd_q15 : kVoiced_q15)) {
+        return;
+    }
+    const bool all_quiet = std::ranges::max(state.lowDb) <= state.params.disabledLoudDb * kOneDb;
+    const Suspects suspects = disabled_suspects(state, device_mode);
+    for (int position = 0; position < kPositions; ++position) {
+        const bool judged = (state.params.enableBits & mc_judge_disabled(position)) != 0;
+        const int step = all_quiet ? -1 : judged && suspects[position] ? 1 : kHealthyFrameCounts;
+        int16_t& count = state.disabledCount[position];
+        count = static_cast<int16_t>(std::clamp(count + step, 0, kMostDisabledCount));
+        if (judged && count > state.params.disabledHoldFrames) {
+            state.disabled[position] = 1;
+        } else if (judged && count <= kAliveAtCount && state.disabled[position] == 1) {
+            state.disabled[position] = 0;
+            count = 0;
+        }
+    }
+}
+
+}  // namespace
+
+extern "C" void AudioMcProcess(AudioMcState* state, int32_t, const AudioCommonState* common)
+{
+    if ((state->params.enableBits & kAnyBlockedJudgement) != 0) {
+        judge_blocked(*state, common->deviceMode);
+    }
+    if ((state->params.enableBits & kAnyDisabledJudgement) != 0) {
+        judge_disabled(*state, common->deviceMode);
+    }
+}

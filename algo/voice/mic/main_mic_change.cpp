@@ -1,0 +1,307 @@
+// Hands-free: whether the second microphone should take over from the first, because it hears
+// the talker far better, or because the first is the noisier one. Evidence is gathered only
+// while the far end is silent. When it talks the first microphone comes back, as the echo
+// canceller knows that one's echo, unless the reason for the change is a lasting one.
+#include <algorithm>
+#include <numeric>
+#include <utility>
+
+#include "algo/common/fixed/fixcore.h"
+#include "algo/common/fixed/fixed.h"
+#include "algo/fixed_frame/common_state.h"
+#include "algo/fixed_frame/idioms.h"
+#include "algo/voice/mic/mic_state.h"
+
+using namespace fix;
+using namespace fixed_mc;
+
+namespace {
+
+constexpr int kFirst = 0;
+constexpr int kSecond = 1;
+
+constexpr int16_t kFarEndHoldFrames = 20;
+constexpr int kReferenceCountsAtDb = -50;
+
+// ---- Levels ----
+constexpr int32_t kKeepLevel_q15 = q15(0.9);
+constexpr int32_t kVoiceOverNoiseDb = db_q15(5);
+constexpr uint32_t kUnsmoothedFrames = 4;
+
+// ---- Evidence from noise ----
+constexpr int32_t kMorePeriodic_q15 = q15(0.1);
+constexpr int32_t kPitchlessBelow_q15 = q15(0.12);
+constexpr int32_t kNoisyBelow_q15 = q15(0.3);
+constexpr int32_t kAudibleSpeechDb = db_q15(-60);
+
+// ---- Evidence from levels ----
+constexpr int kLeadToFirstDb = 1;
+constexpr int kLeadToSecondDb = 12;
+constexpr int32_t kAsBrightWithinDb = db_q15(1);
+constexpr int32_t kVoicedAbove_q15 = q15(0.35);
+constexpr int32_t kClearlyVoicedAbove_q15 = q15(0.4);
+constexpr int32_t kVoicelessBelow_q15 = 3276;  // 0.1
+constexpr int32_t kClearSpeechDb = db_q15(-40);
+
+// ---- Decisions; frames that must be exceeded ----
+constexpr int16_t kClippedAbove = 32700;
+constexpr int kForgetFrames = 20;
+constexpr int kChangeFrames = 20;
+constexpr int kBackFrames = 30;                 // for the reason that made the change
+constexpr int kBackFromNoiseByLevelFrames = 50;
+constexpr int kBackFromLevelByNoiseFrames = 20;
+
+// ---- The lasting difference of the levels ----
+constexpr int kLeastDeltaMarginDb = 4;  // a smaller one switches the tracker off
+constexpr int kDeltaShift = 5;
+constexpr int kMostDeltaCalls = 32512;
+constexpr int kDeltaLearningCalls = 200;
+constexpr int kMostDeltaEvidence = 100;
+constexpr int16_t kDeltaFrames = 20;
+
+// ---- The second microphone's gain ----
+constexpr int32_t kFreeLeadDb = db_q15(6);
+constexpr int32_t kLeastGain_q10 = 555;  // -5.3 dB
+constexpr int16_t kUnity_q10 = 1024;
+constexpr int32_t kKeepGain_q15 = q15(0.95);
+
+int32_t mean_db(const Bands& bands)
+{
+    return std::accumulate(bands.begin(), bands.end(), 0) >> 2;
+}
+
+void track_delta(LevelDelta& delta, int32_t threshold_db)
+{
+    for (const int mic : {kFirst, kSecond}) {
+        int32_t& smooth_db = delta.smoothDb[mic];
+        const int32_t previous_db = delta.previousDb[mic];
+        smooth_db = delta.calls == 0 ? previous_db : add32(smooth_db, sub32(previous_db, smooth_db) >> kDeltaShift);
+    }
+    delta.calls = static_cast<int16_t>(std::min(delta.calls + 1, kMostDeltaCalls));
+    if (delta.calls <= kDeltaLearningCalls) {
+        return;
+    }
+    const bool second_leads = sub32(delta.smoothDb[kSecond], delta.smoothDb[kFirst]) >= threshold_db;
+    delta.evidence = static_cast<int16_t>(std::clamp(delta.evidence + (second_leads ? 1 : -1), 0, kMostDeltaEvidence));
+    if (second_leads) {
+        if (delta.evidence > kDeltaFrames) {
+            delta.flag = 1;
+            delta.hold = kDeltaFrames;
+        }
+    } else if (delta.flag == 1 && delta.hold > 0) {
+        --delta.hold;
+    } else if (delta.flag == 1) {
+        delta.flag = delta.evidence = 0;
+    }
+}
+
+// ---- Evidence ----
+
+void follow_levels(AudioMcState& state, const int32_t (&frame_db)[2])
+{
+    Contender* const mics = state.change.mics;
+    const bool voice = frame_db[kFirst] > mics[kFirst].noiseDb + kVoiceOverNoiseDb &&
+                       frame_db[kSecond] > mics[kSecond].noiseDb + kVoiceOverNoiseDb;
+    const bool audible = std::max(frame_db[kFirst], frame_db[kSecond]) > kFloorDb;
+    for (const int index : {kFirst, kSecond}) {
+        Contender& mic = mics[index];
+        if (voice) {
+            mic.voiceDb = smooth_q15(mic.voiceDb, frame_db[index], kKeepLevel_q15);
+        }
+        if (audible) {
+            mic.speechDb =
+                state.frames <= kUnsmoothedFrames ? frame_db[index] : (mic.speechDb >> 1) + (frame_db[index] >> 1);
+        }
+        mic.noiseDb = smooth_q15(mic.noiseDb, mean_db(state.noiseDb[index]), kKeepLevel_q15);
+    }
+}
+
+bool is_less_noisy(const AudioMcState& state, int mic, int other, int32_t voicing_q15)
+{
+    const AudioMcParams& p = state.params;
+    const MainMicChange& change = state.change;
+    const bool worth_asking = state.meanPeriodicity[mic] - state.meanPeriodicity[other] > kMorePeriodic_q15 ||
+                              (voicing_q15 < kPitchlessBelow_q15 && change.secondPreferred == other);
+    return p.noiseMarginDb != 0 && worth_asking &&
+           mean_db(state.noiseDb[other]) - mean_db(state.noiseDb[mic]) > p.noiseMarginDb * kOneDb &&
+           change.mics[other].noiseDb > p.noiseBoundDb * kOneDb && state.meanPeriodicity[other] < kNoisyBelow_q15 &&
+           change.mics[mic].speechDb > kAudibleSpeechDb;
+}
+
+bool leads_in_level(const AudioMcState& state, int mic, int other)
+{
+    const AudioMcOptions& options = state.options;
+    const auto merit_db = [&](int m) {
+        return state.change.mics[m].speechDb - (options.compareSnr ? state.change.mics[m].noiseDb : 0);
+    };
+    const auto bright_db = [&](int m) { return (state.rawDb[m][2] + state.rawDb[m][3]) >> 1; };
+    const int lead_db =
+        mic == kFirst ? kLeadToFirstDb + options.toFirstMarginDb : kLeadToSecondDb + options.toSecondMarginDb;
+    return !options.ignoreLevelLead && merit_db(mic) - merit_db(other) > lead_db * kOneDb &&
+           bright_db(mic) > bright_db(other) - kAsBrightWithinDb && state.meanPeriodicity[mic] > kVoicedAbove_q15;
+}
+
+bool alone_hears_a_voice(const AudioMcState& state, int mic, int other)
+{
+    const Contender* const mics = state.change.mics;
+    return state.meanPeriodicity[mic] > kClearlyVoicedAbove_q15 && mics[mic].speechDb > kClearSpeechDb &&
+           state.meanPeriodicity[other] < kVoicelessBelow_q15 && mics[other].speechDb < kFloorDb &&
+           mics[other].noiseDb < kFloorDb;
+}
+
+void credit(Evidence& winner, Evidence& loser)
+{
+    winner = {add16(winner.frames, 1), 0};
+    loser.frames = 0;
+}
+
+void gather_evidence(AudioMcState& state, int mic, int other, int32_t voicing_q15)
+{
+    Contender& own = state.change.mics[mic];
+    Contender& rival = state.change.mics[other];
+    if (is_less_noisy(state, mic, other, voicing_q15)) {
+        credit(own.lessNoisy, rival.lessNoisy);
+    } else if (leads_in_level(state, mic, other) || alone_hears_a_voice(state, mic, other)) {
+        credit(own.louder, rival.louder);
+    } else {
+        own.louder.missed = add16(own.louder.missed, 1);
+        own.lessNoisy.missed = add16(own.lessNoisy.missed, 1);
+    }
+}
+
+void forget_old_evidence(MainMicChange& change)
+{
+    for (Contender& mic : change.mics) {
+        for (Evidence* const evidence : {&mic.louder, &mic.lessNoisy}) {
+            if (evidence->missed > kForgetFrames) {
+                evidence->frames = 0;
+            }
+        }
+    }
+}
+
+// ---- Decisions. Each answers whether a flag has changed. ----
+
+bool decide(MainMicChange& change)
+{
+    auto& [first, second] = change.mics;
+    const bool turn_for_noise =
+        change.forNoise == 1 ? first.lessNoisy.frames > kBackFrames || first.louder.frames > kBackFromNoiseByLevelFrames
+                             : second.lessNoisy.frames > kChangeFrames;
+    if (turn_for_noise) {
+        change.forNoise ^= 1;
+        first.lessNoisy.missed = second.lessNoisy.missed = 0;
+        return true;
+    }
+    const bool turn_for_level =
+        change.forLevel == 1 ? first.louder.frames > kBackFrames || first.lessNoisy.frames > kBackFromLevelByNoiseFrames
+                             : second.louder.frames > kChangeFrames;
+    if (change.forNoise == 0 && turn_for_level) {
+        change.forLevel ^= 1;
+        first.louder.missed = second.louder.missed = 0;
+        return true;
+    }
+    return false;
+}
+
+bool yield_to_far_end(MainMicChange& change, int8_t hold_margin_quarter_db)
+{
+    auto& [first, second] = change.mics;
+    if (change.forNoise == 1) {
+        if (hold_margin_quarter_db != 0 && first.noiseDb - second.noiseDb > hold_margin_quarter_db * (kOneDb / 4)) {
+            return false;
+        }
+        change.forNoise = change.forLevel = 0;
+        first.lessNoisy = second.lessNoisy = {};
+        return true;
+    }
+    if (change.delta.flag == 1) {
+        return false;
+    }
+    first.louder = second.louder = {};
+    return std::exchange(change.forLevel, 0) == 1;
+}
+
+// Takes off what the second microphone's voice is louder by beyond 6 dB.
+void match_gain(MainMicChange& change)
+{
+    const int32_t excess_db = change.mics[kSecond].voiceDb - change.mics[kFirst].voiceDb - kFreeLeadDb;
+    if (excess_db <= 0) {
+        change.secondGain_q10 = kUnity_q10;
+        return;
+    }
+    const int32_t wanted_q10 =
+        std::clamp<int32_t>(divide_q(32768, exp10_q15(divide_q(excess_db, 20, 0)), 10), kLeastGain_q10, kUnity_q10);
+    change.secondGain_q10 = sat16(smooth_q15(change.secondGain_q10, wanted_q10, kKeepGain_q15));
+}
+
+}  // namespace
+
+extern "C" {
+
+void AudioMcGetMicDelta(AudioMcState* state, int16_t threshold_db, int32_t voicing_q15, int32_t first_db_q15,
+                        int32_t second_db_q15, int16_t active)
+{
+    LevelDelta& delta = state->change.delta;
+    if (voicing_q15 > kVoicedPeakQ15 && active == 1 && std::max(first_db_q15, second_db_q15) > kFloorDb) {
+        track_delta(delta, threshold_db * kOneDb);
+    }
+    delta.previousDb[kFirst] = first_db_q15;
+    delta.previousDb[kSecond] = second_db_q15;
+}
+
+int16_t AudioMcDetMicChg(AudioMcState* state, int16_t margin_db, int32_t voicing_q15, const int16_t* first_frame,
+                         const int16_t* second_frame, int16_t near_end_only)
+{
+    MainMicChange& change = state->change;
+    auto& [first, second] = change.mics;
+    const int32_t frame_db[2] = {mean_db(state->rawDb[kFirst]), mean_db(state->rawDb[kSecond])};
+
+    if (margin_db >= kLeastDeltaMarginDb &&
+        second.noiseDb - first.noiseDb < state->params.noiseDifferenceLimitDb * kOneDb) {
+        AudioMcGetMicDelta(state, margin_db, voicing_q15, frame_db[kFirst], frame_db[kSecond], near_end_only);
+    } else {
+        change.delta.flag = 0;
+    }
+
+    bool changed = false;
+    if (near_end_only == 1) {
+        follow_levels(*state, frame_db);
+        gather_evidence(*state, kFirst, kSecond, voicing_q15);
+        gather_evidence(*state, kSecond, kFirst, voicing_q15);
+        if (std::max(AudioCommonMaxAbs16Vec(first_frame, state->frameLen),
+                     AudioCommonMaxAbs16Vec(second_frame, state->frameLen)) > kClippedAbove) {
+            first.louder.frames = second.louder.frames = 0;
+            return 0;
+        }
+        forget_old_evidence(change);
+        changed = decide(change);
+    } else {
+        changed = yield_to_far_end(change, state->params.holdMarginQuarterDb);
+    }
+    change.secondPreferred = static_cast<int16_t>(change.forNoise | change.forLevel);
+    return changed ? 1 : 0;
+}
+
+void AudioMcMicChange(AudioCommonState* common, AudioMcState* state, const int16_t* first_frame,
+                      const int16_t* second_frame, uint8_t hfnr_enabled, const int16_t*)
+{
+    MainMicChange& change = state->change;
+    const AudioMcOptions& options = state->options;
+    change.event = common->mcRefQuiet = 0;
+    if (!options.changeMainMic) {
+        return;
+    }
+    const bool far_end_talks = (state->farEndActive == 1 && options.farEndPeakDb == kReferenceCountsAtDb) ||
+                               common->dnPeakLvl > options.farEndPeakDb * db_q10(1);
+    change.farEndHold = far_end_talks ? kFarEndHoldFrames : sub16(change.farEndHold, 1);
+    common->mcRefQuiet = change.farEndHold < 1 ? 1 : 0;
+    // The beam needs each microphone in its place.
+    if (hfnr_enabled == 0) {
+        change.event = AudioMcDetMicChg(state, common->param.aecBandMode, common->upPitch.smoothPeak, first_frame,
+                                        second_frame, common->mcRefQuiet);
+    }
+    match_gain(change);
+}
+
+}  // extern "C"

@@ -1,0 +1,145 @@
+// Two rules that put a candidate in the place of a healthy microphone: when the talker stands
+// out more from the candidate's noise, and when the candidate hears less of the echo.
+#include <algorithm>
+#include <optional>
+
+#include "algo/fixed_frame/common_state.h"
+#include "algo/fixed_frame/idioms.h"
+#include "algo/voice/mic/mic_state.h"
+
+using namespace fix;
+using namespace fixed_mc;
+
+namespace {
+
+constexpr int kMostCount = 50;  // frames that spoke for the candidate
+
+constexpr int32_t kVoiced_q15 = q15(0.3);
+constexpr int32_t kStandsOutMoreDb = db_q15(1);
+constexpr int32_t kAsLoudWithinDb = db_q15(2);
+constexpr int kNoEchoSwitchAbove = 10;
+constexpr int kNoEchoBackAt = 4;
+
+constexpr int32_t kEchoAboveFarEndDb = db_q15(-45);
+constexpr int kEchoBlendFrom = 3;
+constexpr int kEchoSwitchAt = 6;
+constexpr int kEchoBackAt = 1;
+
+void count(int16_t& frames, int step)
+{
+    frames = static_cast<int16_t>(std::clamp(frames + step, 0, kMostCount));
+}
+
+// Up to 2 kHz.
+int32_t speech_band_db(const Bands& bands)
+{
+    return (bands[0] + bands[1]) >> 1;
+}
+
+// In both bands up to 2 kHz, `mic` stands out more from its noise than `other`, and is not the quieter one by `slack_db`.
+bool hears_talker_better(const AudioMcState& state, int mic, int other, int32_t by_db, int32_t slack_db)
+{
+    const auto in_band = [&](int band) {
+        const auto over_noise_db = [&](int m) { return state.nearDb[m][band] - state.noiseDb[m][band]; };
+        return over_noise_db(mic) - over_noise_db(other) > by_db &&
+               state.nearDb[mic][band] > state.nearDb[other][band] - slack_db;
+    };
+    return state.periodicity[mic] > kVoiced_q15 && in_band(0) && in_band(1);
+}
+
+// Nothing when the rule is off, or names a position without a microphone.
+std::optional<AudioMcPair> pair_of(const AudioMcState& state, const AudioMcSwitch& rule)
+{
+    const AudioMcPair pair = {state.micAt[rule.currentPosition], state.micAt[rule.candidatePosition]};
+    return rule.on && is_mic(pair.current) && is_mic(pair.candidate) ? std::optional{pair} : std::nullopt;
+}
+
+// The state outlives parameter sets: a switch that can't run any more must be undone, here and below.
+void run_no_echo_switch(AudioMcState& state)
+{
+    const AudioMcSwitch rule = unpack_mc_switch(state.params.noEchoSwitchBits);
+    const std::optional<AudioMcPair> pair = pair_of(state, rule);
+    if (!pair) {
+        state.noEchoSwitchState = 0;
+        state.noEchoCount = 0;
+    } else if (state.farEndActive == 0 && state.periodic == 1) {
+        AudioMcCheckNoEchoMicSwitch(&state, pair->current, pair->candidate,
+                                    ZELVO_MC_NO_ECHO_SWITCH_TAB[rule.thresholdIndex]);
+        state.noEchoPair = *pair;
+    }
+}
+
+void run_echo_switch(AudioMcState& state, AudioCommonState& common)
+{
+    const AudioMcSwitch rule = unpack_mc_switch(state.params.echoSwitchBits);
+    const std::optional<AudioMcPair> pair = pair_of(state, rule);
+    if (!pair) {
+        state.echoSwitchState = state.echoSwitchPulse = state.echoSwitchActive = 0;
+        state.echoCount = 0;
+        return;
+    }
+    AudioMcCheckEchoSwitch(&state, pair->current, pair->candidate, ZELVO_MC_NO_ECHO_SWITCH_TAB[rule.thresholdIndex]);
+    state.echoPair = *pair;
+    if (state.echoSwitchActive == 1) {
+        int16_t* const current = common.mic[pair->current].frame;
+        const int16_t* const candidate = common.mic[pair->candidate].frame;
+        for (int i = 0; i < state.frameLen; ++i) {
+            current[i] = static_cast<int16_t>((current[i] + candidate[i]) >> 1);
+        }
+    }
+}
+
+}  // namespace
+
+void fixed_mc::run_switches(AudioMcState& state, AudioCommonState& common)
+{
+    run_no_echo_switch(state);
+    run_echo_switch(state, common);
+}
+
+extern "C" {
+
+const int16_t ZELVO_MC_NO_ECHO_SWITCH_TAB[8] = {2, 3, 4, 5, 6, 7, 8, 10};
+
+void AudioMcCheckNoEchoMicSwitch(AudioMcState* state, int32_t current, int32_t candidate, int16_t threshold_db)
+{
+    if (std::max(speech_band_db(state->nearDb[current]), speech_band_db(state->nearDb[candidate])) > kFloorDb) {
+        if (hears_talker_better(*state, candidate, current, threshold_db * kOneDb, 0)) {
+            count(state->noEchoCount, 1);
+        } else if (hears_talker_better(*state, current, candidate, kStandsOutMoreDb, kAsLoudWithinDb)) {
+            count(state->noEchoCount, -1);
+        }
+    }
+    if (state->noEchoCount > kNoEchoSwitchAbove) {
+        state->noEchoSwitchState = 1;
+    } else if (state->noEchoCount <= kNoEchoBackAt) {
+        state->noEchoSwitchState = 0;
+    }
+}
+
+void AudioMcCheckEchoSwitch(AudioMcState* state, int32_t current, int32_t candidate, int16_t threshold_db)
+{
+    int16_t& frames = state->echoCount;
+    if (state->farEndActive == 1) {
+        const int32_t more_echo_db = speech_band_db(state->rawDb[current]) - speech_band_db(state->rawDb[candidate]);
+        if (state->farEndDb <= kEchoAboveFarEndDb) {
+            state->echoSwitchActive = 0;
+        } else if (more_echo_db > threshold_db * kOneDb) {
+            count(frames, 1);
+            state->echoSwitchActive = frames >= kEchoBlendFrom && frames < kEchoSwitchAt ? 1 : 0;
+        } else {
+            count(frames, -1);
+        }
+    }
+    if (frames >= kEchoSwitchAt) {
+        state->echoSwitchPulse = state->echoSwitchState == 0 ? 1 : 0;
+        state->echoSwitchState = 1;
+    } else if (state->echoSwitchState == 1) {
+        state->echoSwitchPulse = 0;
+        if (frames <= kEchoBackAt) {
+            state->echoSwitchState = state->echoSwitchActive = 0;
+        }
+    }
+}
+
+}  // extern "C"
