@@ -1,11 +1,15 @@
 // Names the noise around a handset, one of 11 classes, with a small network on ten frames
 // of band energies. It changes no sound: the uplink retunes its two-microphone noise
-// reducer and its limiter by the class.
+// reducer and its limiter by the class. It doesn't listen while the talker is heard, and
+// forgets the scene after half a second of quiet. The codes are in dnn.h.
+//
+// The network's weights are stand-ins that never name a scene: see stand_in_weights.cpp.
 #pragma once
 
 #include <cstdint>
 
 #include "algo/nr_fixed/two_mic/tmnr.h"
+#include "algo/voice/scene/dnn.h"
 #include "talkwell/export.h"
 
 struct AudioCommonState;
@@ -13,6 +17,8 @@ struct AudioCommonState;
 constexpr int kDnnWindowFrames = 10;
 constexpr int kDnnFeatures = 16;
 constexpr int kDnnTunings = 7;
+constexpr int kDnnClasses = 11;
+constexpr uint8_t kDnnNoScene = 10;
 
 // What one group of classes changes.
 struct AudioDnnTuning {
@@ -38,6 +44,8 @@ struct AudioDnnSetB {
 };
 static_assert(sizeof(AudioDnnSetA) == 12 && sizeof(AudioDnnSetB) == 16);
 
+AudioDnnPackedTuning pack_dnn_tuning(const AudioDnnTuning& tuning);
+
 // What the parameter set had said before a class overrode it.
 struct AudioDnnSavedTuning {
     AudioTmnrSceneTuning reducer;
@@ -51,10 +59,9 @@ struct AudioDnnState {
     uint32_t windowGuard;
     int32_t defaultsSaved;
     uint16_t newFrames;  // since the network last ran
-    uint8_t holding;
-    int16_t holdEntryFrames;
-    int32_t holdFrames;
-    int32_t cell[100];
+    uint8_t holding;     // 1 while the talker is heard
+    int32_t holdFrames;  // 0 ... 50
+    int32_t cell[100];   // the LSTM's memory, as is `output`; Q15
     uint32_t cellGuard;
     int32_t output[100];
     uint32_t outputGuard;
@@ -70,12 +77,13 @@ static_assert(sizeof(AudioDnnState) <= kAudioDnnStateBytes);
 extern "C" {
 
 TALKWELL_API int32_t AudioDnnInit(AudioDnnState* state);
+// Refused tunings are stored all the same.
 TALKWELL_API int32_t AudioDnnSetParams(AudioDnnState* state, const AudioDnnSetA* set_a, const AudioDnnSetB* set_b);
 TALKWELL_API int32_t AudioDnnGetParams(const AudioDnnState* state, AudioDnnSetA* set_a, AudioDnnSetB* set_b);
 TALKWELL_API int32_t AudioDnnCheckParam(const AudioDnnState* state);
 // Every frame: adds its features to the window.
 TALKWELL_API int32_t zelvo_dnn_getfeat_HiFi(AudioDnnState* state, AudioCommonState* common);
-// When the window is all new: classifies it.
+// When the window is all new: classifies it, and overwrites `features`. scratch: kDnnScratchWords and 8 bytes.
 TALKWELL_API int32_t zelvo_dnn_apply(AudioDnnState* state, int32_t* features, uint8_t* scene_class, void* scratch);
 
 }  // extern "C"
