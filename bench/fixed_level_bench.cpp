@@ -1,18 +1,37 @@
-// AGC, DRC and equaliser of the fixed-point chain at 16 kHz, as a share of real time on one core: the way
-// back to time alone, then with one module at a time, then with all. The aim for all of them in both
-// directions together is 0.6 %.
+// The level, equaliser and microphone modules of the fixed-point chain at 16 kHz, as a share of real time on
+// one core: the way back to time alone, then with one module at a time, then with all. The aim for all of them
+// in both directions together is 0.6 %. The bandwidth extension exists at 8 kHz only, and is timed there.
 #include <benchmark/benchmark.h>
 
 #include <ctime>
+#include <span>
 
+#include "algo/voice/level/ave.h"
+#include "algo/voice/level/bwe.h"
 #include "algo/voice/level/test_stages.h"
+#include "algo/voice/mic/mic_state.h"
+#include "algo/voice/scene/scene_classifier.h"
+#include "phone/sets.h"
 
 namespace {
 
 using namespace level_test;
 
-enum Module { kAgc = 1, kDrc = 2, kEq = 4, kDynamicEq = 8, kLevelEq = 16, kCompressor = 32, kDeesser = 64 };
-constexpr int kAll = 127;
+enum Module {
+    kAgc = 1 << 0,
+    kDrc = 1 << 1,
+    kEq = 1 << 2,
+    kDynamicEq = 1 << 3,
+    kLevelEq = 1 << 4,
+    kMics = 1 << 5,
+    kScenes = 1 << 6,
+    kCompressor = 1 << 7,
+    kDeesser = 1 << 8,
+    kVolume = 1 << 9,
+    kExtension = 1 << 10,
+};
+constexpr int kAll = kExtension - 1;  // that run at 16 kHz
+constexpr int kNotInDirection[] = {kCompressor | kDeesser | kVolume | kExtension, kMics | kScenes};
 
 void switch_on(Stages& stages, int modules)
 {
@@ -53,11 +72,80 @@ struct Analysed {
     std::vector<int32_t> bins;
     int32_t exponent;
     AudioCommonPitchState pitch;
+    const int16_t* samples;
+};
+
+// The modules in front of the AGC. Both microphones hear the same.
+struct Watchers {
+    explicit Watchers(Stages& its_stages) : stages(its_stages)
+    {
+        const AudioMcParams params = example_phone::handset(stages.rate).mc;
+        AudioMcInit(&mc, 0);
+        Stages::must(AudioMcSetParams(&mc, &params));
+        AudioDnnInit(&dnn);
+        stages.frames.set_param(fixed_frame::plain_param(2));
+    }
+
+    void watch(Analysed& frame, int modules)
+    {
+        AudioCommonState& common = stages.common();
+        for (AudioCommonMicSlot& mic : std::span(common.mic, 2)) {
+            std::copy_n(frame.samples, common.frameLen, mic.frame);
+            mic.spectrum = frame.bins.data();
+            mic.exponent = static_cast<int16_t>(frame.exponent);
+        }
+        if ((modules & kMics) != 0) {
+            Stages::must(AudioMcApply(&mc, &common, 0, nullptr, kVoiceHandset, nullptr, stages.frames.scratch()));
+        }
+        if ((modules & kScenes) != 0) {
+            zelvo_dnn_getfeat_HiFi(&dnn, &common);
+        }
+        if (dnn.newFrames == kDnnWindowFrames) {
+            Stages::must(zelvo_dnn_apply(&dnn, dnn.window, &common.dnnClass, stages.frames.scratch()));
+        }
+    }
+
+    Stages& stages;
+    AudioMcState mc;
+    AudioDnnState dnn;
+};
+
+// The modules behind the equaliser, with a noisy near end.
+struct NoiseAids {
+    explicit NoiseAids(Stages& its_stages) : stages(its_stages)
+    {
+        const AudioAveParams volume =
+            pack_ave_params({20, 9, {10, 10, 10, 10, 10, 10}, 1, 4, 30, 15, 31, true, {{18, 12}, {18, 6}}, 4, 0});
+        Stages::must(AudioAveInit(ave.get(), stages.common().rateIndex, 1));
+        Stages::must(AudioAveSetParams(ave.get(), &volume));
+        const AudioBweParams extension = {96, 4, 48, 2, 48, {}, 1, 10, 0, 0, 0};
+        Stages::must(AudioBweInit(bwe.get()));
+        Stages::must(AudioBweSetParams(bwe.get(), &extension));
+        stages.common().subbandRms[0].aDb = stages.common().subbandRms[0].totalDb = -30;
+    }
+
+    void follow(int modules)
+    {
+        int32_t* const frame = stages.block.data();
+        if ((modules & kVolume) != 0) {
+            Stages::must(AudioAveApply(ave.get(), &stages.common(), frame, clamped, nullptr, nullptr));
+        }
+        if ((modules & kExtension) != 0) {
+            const auto* const block = static_cast<const int32_t*>(stages.frames.scratch());
+            Stages::must(AudioBweApply(bwe.get(), &stages.common(), frame, block, frame, 1, scratch.get()));
+        }
+    }
+
+    Stages& stages;
+    Memory<AudioAveState> ave{kAudioAveStateBytes};
+    Memory<AudioBweState> bwe{kAudioBweStateBytes};
+    Memory<void> scratch{kAudioBweScratchBytes};
+    int16_t clamped[kCommonMaxFrame];
 };
 
 void run(benchmark::State& state, Direction direction, int modules)
 {
-    Stages stages(direction);
+    Stages stages(direction, (modules & kExtension) != 0 ? kRateIndex8k : kRateIndex16k);
     switch_on(stages, modules);
     AudioCommonPitchState& pitch = direction == kUp ? stages.common().upPitch : stages.common().dnPitch;
     const std::vector<int16_t> talk = signals::to_int16(signals::followed_by(
@@ -66,15 +154,22 @@ void run(benchmark::State& state, Direction direction, int modules)
     std::vector<Analysed> frames;
     for (size_t at = 0; at < talk.size(); at += stages.frames.frame_len()) {
         const fixed_frame::Spectrum spectrum = stages.analyse(&talk[at]);
-        frames.push_back({{spectrum.bins, spectrum.bins + stages.common().fftLen + 2}, spectrum.exponent, pitch});
+        frames.push_back(
+            {{spectrum.bins, spectrum.bins + stages.common().fftLen + 2}, spectrum.exponent, pitch, &talk[at]});
     }
+    Watchers watchers(stages);
+    NoiseAids aids(stages);
 
     size_t next = 0;
     const std::clock_t start = std::clock();
     for (auto _ : state) {
-        const Analysed& frame = frames[next++ % frames.size()];
+        Analysed& frame = frames[next++ % frames.size()];
         pitch = frame.pitch;
+        if ((modules & (kMics | kScenes)) != 0) {
+            watchers.watch(frame, modules);
+        }
         stages.finish({frame.bins.data(), frame.exponent});
+        aids.follow(modules);
     }
     const double seconds = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
     state.counters["% of real time"] = 100 * seconds / (0.01 * static_cast<double>(state.iterations()));
@@ -90,14 +185,18 @@ bool register_all()
                                                 {"EQ, level-dependent", kEq | kLevelEq},
                                                 {"EQ, compressor", kEq | kCompressor},
                                                 {"EQ, de-esser", kEq | kDeesser},
+                                                {"EQ, adaptive volume", kEq | kVolume},
+                                                {"EQ, extension (8 kHz)", kEq | kExtension},
+                                                {"microphone management", kMics},
+                                                {"scene classifier", kScenes},
                                                 {"AGC, DRC, EQ", kAgc | kDrc | kEq},
                                                 {"all on", kAll}};
     for (const Direction direction : {kUp, kDown}) {
         for (const auto& [name, modules] : sets) {
-            if (direction == kDown || modules == kAll || modules < kCompressor) {
+            if (modules == kAll || (modules & kNotInDirection[direction]) == 0) {
                 const std::string title =
                     std::string(direction == kUp ? "fixed level up/" : "fixed level down/") + name;
-                benchmark::RegisterBenchmark(title.c_str(), run, direction, modules);
+                benchmark::RegisterBenchmark(title.c_str(), run, direction, modules & ~kNotInDirection[direction]);
             }
         }
     }

@@ -134,6 +134,9 @@ uint32_t equalise(const DownlinkFrame& frame, const AudioVoiceSpeaker& speaker, 
     AudioCommonState* const common = &frame.common;
     const bool narrow = common->rateIndex == kRateIndex8k;
     auto* const equalised = scratch.take<int32_t>(narrow ? kNarrowBlockBytes : 0);
+    if (!en.ave) {
+        withdraw_ave_gains(*common);
+    }
 
     VoiceSteps steps;
     steps.run(kVoiceEqDnBase, [&] {

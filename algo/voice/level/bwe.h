@@ -1,5 +1,13 @@
-// The bandwidth extension: makes 16 kHz of an 8 kHz downlink. It runs on every such frame;
-// when it is enabled and the near end is noisy, it keeps a shaped mirror image above 4 kHz.
+// The bandwidth extension: makes 16 kHz of an 8 kHz downlink. It runs on every such frame, on
+// the equaliser's windowed block. A zero after each sample doubles the rate, and mirrors the
+// spectrum at 4 kHz:
+//
+//   plain      ~~~~~~~~~~~~\                 the image is taken out
+//   extended   ~~~~~~~~~~~~~--..__--._       it is kept up to a cut-off, under two falling curves
+//              0           4    5.5   7 kHz
+//
+// The image makes speech easier to follow in noise, and is harsh without. So it is kept only
+// when the extension is enabled, and the noise-adaptive volume reports noise and boosts 2 to 4 kHz.
 #pragma once
 
 #include <cstdint>
@@ -9,27 +17,48 @@
 struct AudioBweState;
 struct AudioCommonState;
 
-constexpr uint32_t kAudioBweStateBytes = 2624;
+enum AudioBweCode : int16_t {
+    kAudioBweOk = 0,
+    kAudioBweNoState = -1,    // or no frame record
+    kAudioBweBadParams = -2,  // none, or one out of its range
+    kAudioBweNoScratch = -3,
+    kAudioBweNoInput = -4,
+    kAudioBweNoOutput = -5,
+    kAudioBweNotInitialised = -7,
+    kAudioBweGuardBroken = -8,
+};
 
+constexpr uint32_t kAudioBweStateBytes = 2624;
+constexpr uint32_t kAudioBweScratchBytes = 5688;
+
+// A curve starts at (slope * class + offset) / 256 of the image; at 1 at most.
 struct AudioBweParams {
     uint8_t cutoffBins;    // above 4 kHz, of 31.25 Hz; 96 at most
-    uint8_t lowGainSlope;  // for each noise class; 11 at most
+    uint8_t lowGainSlope;  // 4 to 5.5 kHz; 11 at most
     uint8_t lowGainOffset;
-    uint8_t highGainSlope;  // 11 at most
+    uint8_t highGainSlope;  // above; 11 at most
     uint8_t highGainOffset;
-    uint8_t unused[6];      // only stored; the fourth is below 239
-    uint8_t alwaysExtend;   // 1: in quiet too, as for the fallback class
-    uint8_t fallbackClass;  // 0 ... 23
-    uint8_t minClassBits;   // lowest A-weighted (4) and high-frequency (4) class of the near end's noise
-    uint8_t minTiltQ10;
+    uint8_t unused[6];        // only stored; the fourth is below 239
+    uint8_t alwaysExtend;     // 1: in quiet too, as for the fallback class
+    uint8_t fallbackClass;    // 0 ... 23
+    uint8_t minClassBits;     // bwe_min_classes
+    uint8_t minTiltQ10;       // the noise's power from 2 to 4 kHz over that below 500 Hz
     uint8_t minBand3BoostDb;  // above 2 dB
 };
 static_assert(sizeof(AudioBweParams) == 16);
 
+// The lowest classes of the near end's noise that allow the extension, 0 ... 15 each.
+constexpr uint8_t bwe_min_classes(int a_weighted, int high_frequency)
+{
+    return static_cast<uint8_t>(a_weighted | high_frequency << 4);
+}
+
 extern "C" {
 
-// Leaves the overlap histories as they are: the caller clears the state's memory first.
+// Leaves the overlap histories, so that it may be called between two frames, and `minBand3BoostDb`:
+// clear a new state's memory first.
 TALKWELL_API int16_t AudioBweInit(AudioBweState* state);
+// A refused record is in force all the same.
 TALKWELL_API int16_t AudioBweSetParams(AudioBweState* state, const AudioBweParams* params);
 TALKWELL_API int16_t AudioBweGetParams(const AudioBweState* state, AudioBweParams* params);
 //   frame, block  the equaliser's 80 samples, and its block before the overlap-add

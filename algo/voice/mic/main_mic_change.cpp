@@ -47,7 +47,7 @@ constexpr int32_t kClearSpeechDb = db_q15(-40);
 constexpr int16_t kClippedAbove = 32700;
 constexpr int kForgetFrames = 20;
 constexpr int kChangeFrames = 20;
-constexpr int kBackFrames = 30;                 // for the reason that made the change
+constexpr int kBackFrames = 30;  // for the reason that made the change
 constexpr int kBackFromNoiseByLevelFrames = 50;
 constexpr int kBackFromLevelByNoiseFrames = 20;
 

@@ -36,7 +36,8 @@ int32_t speech_band_db(const Bands& bands)
     return (bands[0] + bands[1]) >> 1;
 }
 
-// In both bands up to 2 kHz, `mic` stands out more from its noise than `other`, and is not the quieter one by `slack_db`.
+// In both bands up to 2 kHz, `mic` stands out more from its noise than `other`, and is not the quieter one by
+// `slack_db`.
 bool hears_talker_better(const AudioMcState& state, int mic, int other, int32_t by_db, int32_t slack_db)
 {
     const auto in_band = [&](int band) {

@@ -104,9 +104,9 @@ void zelvo_dnn_conv2(const int32_t* in, int32_t, int32_t weight_q, int32_t chann
         int32_t sum = 0;
         for (int32_t channel = 0; channel < channels && kernel_width > 0; ++channel) {
             for (int32_t row = 0; row < kernel_height; ++row) {
-                sum = wrap_add32(sum, weighted_sum(in + (channel * height + top + row) * width + left,
-                                                   kernel + (channel * kernel_height + row) * kernel_width, weight_q,
-                                                   kernel_width));
+                sum = wrap_add32(
+                    sum, weighted_sum(in + (channel * height + top + row) * width + left,
+                                      kernel + (channel * kernel_height + row) * kernel_width, weight_q, kernel_width));
             }
         }
         return sum;

@@ -177,8 +177,9 @@ int32_t zelvo_dnn_apply(AudioDnnState* state, int32_t* features, uint8_t* scene_
         zelvo_dnn_cmv_Hifi(features + frame * kDnnFeatures, kFeatureQ, iMean.data(), sInvvar.data(), kDnnFeatures);
     }
     int32_t scores[kDnnClasses] = {};
-    const int32_t code = zelvo_dnn_forward(state, &zelvo_dnn_model, features, kFeatureQ, kDnnWindowFrames * kDnnFeatures,
-                                           scores, kDnnClasses, aligned_work<int32_t>(scratch));
+    const int32_t code =
+        zelvo_dnn_forward(state, &zelvo_dnn_model, features, kFeatureQ, kDnnWindowFrames * kDnnFeatures, scores,
+                          kDnnClasses, aligned_work<int32_t>(scratch));
     if (code == kAudioDnnOk) {
         *scene_class = static_cast<uint8_t>(std::ranges::max_element(scores) - scores);
     }

@@ -1,0 +1,219 @@
+// The noise-adaptive volume's rules: from the two ends' levels to a boost and a gain for each band.
+#include <algorithm>
+
+#include "algo/common/fixed/fixcore.h"
+#include "algo/common/fixed/fixed.h"
+#include "algo/fixed_frame/common_state.h"
+#include "algo/fixed_frame/idioms.h"
+#include "algo/voice/level/ave_state.h"
+
+using namespace fix;
+
+namespace {
+
+constexpr int32_t kOneDb = 32768;
+constexpr int32_t kFullScaleDb = 2959245;  // 20 log10(32768)
+
+constexpr uint32_t kUnmeasuredFrames = 10;
+constexpr uint32_t kRampInFrames = 200;
+constexpr int32_t kHoldFrames = 3000;
+constexpr int32_t kFollow_q31 = 21474837;  // 0.01: the weight of a frame
+constexpr int32_t kMiddleClassGainDb = db_q15(3);
+constexpr int32_t kLargestLeadDb = 30;
+
+constexpr int16_t kBandEdges[kAudioAveBands] = {16, 32, 64, 128, 192, 256};  // bins
+constexpr int kBandCounts[] = {4, kAudioAveBands, kAudioAveBands + 1};       // by rate index
+
+using BandGains = std::array<int32_t, kAudioAveBands + 1>;
+
+int speaker_of(const AudioCommonState& common)
+{
+    return common.dnGainWord != 0 ? 1 : 0;
+}
+
+int32_t class_of(int32_t level_db, const std::array<int32_t, kAudioAveClasses>& thresholds_db)
+{
+    const auto reached = std::ranges::upper_bound(thresholds_db, level_db) - thresholds_db.begin();
+    return std::min(static_cast<int32_t>(reached), kAudioAveClasses - 1);
+}
+
+// step: sixteenths of a dB in a second.
+int32_t step_towards(int32_t from_db, int32_t to_db, int step)
+{
+    const int32_t step_db = step * (kOneDb / 16) / 100;
+    return std::clamp(to_db, sub32(from_db, step_db), add32(from_db, step_db));
+}
+
+int32_t boost_target_db(const AudioAveState& state, const AudioCommonSubbandRmsState& levels, bool voice)
+{
+    const AudioAveTuning& tuning = state.tuning;
+    if (state.aWeightClass < tuning.lowerClass) {
+        return 0;
+    }
+    if (tuning.fixedLeadDb == 0 && !voice) {
+        return state.boostDb;
+    }
+    const int32_t lead_db = tuning.fixedLeadDb != 0 ? tuning.fixedLeadDb : sub32(levels.totalDbA, levels.totalDb);
+    return blend_q31(shl32(std::max(sub32(tuning.wantedLeadDb, lead_db), 0), 15), state.boostDb, kFollow_q31);
+}
+
+// Returns the mean need.
+int32_t follow_band_needs(AudioAveState& state, const AudioCommonSubbandRmsState& levels, int bands)
+{
+    int64_t sum_db = 0;
+    for (int band = 0; band < bands; ++band) {
+        const int32_t lead_db =
+            std::min(sub32(add32(levels.bandDbA[band], state.boostDb >> 15), levels.bandDb[band]), kLargestLeadDb);
+        const int32_t lack_db = shl32(sub32(state.tuning.wantedBandLeadDb[band], lead_db), 15);
+        state.bandNeedDb[band] = std::max(blend_q31(lack_db, state.bandNeedDb[band], kFollow_q31), 0);
+        sum_db += state.bandNeedDb[band];
+    }
+    return static_cast<int32_t>(sum_db / bands);
+}
+
+struct Tilt {
+    int32_t cut_db[2];
+    int32_t makeup_db;
+};
+
+Tilt tilt_of(const AudioAveState& state, const AudioCommonSubbandRmsState& levels)
+{
+    constexpr int32_t kTwentieth_q11 = 102;
+    Tilt tilt{};
+    const int32_t* const powers = levels.bandPowCopy;
+    int32_t before = add32(powers[2], powers[3]);
+    int32_t after = before;
+    for (int band = 0; band < 2; ++band) {
+        const AudioAveTilt& given = state.tuning.tilt[band];
+        tilt.cut_db[band] =
+            state.aWeightClass < given.fullClass ? state.tiltSlopeDb[band] * state.aWeightClass : given.cutDb * kOneDb;
+        const int16_t factor_q15 = sat16(divide_q(32768, exp10_q15(tilt.cut_db[band] * kTwentieth_q11 >> 11), 15));
+        before = add32(before, powers[band]);
+        after = add32(after, scale_q15(powers[band], factor_q15));
+    }
+    const int32_t ratio_q15 = divide_q(before, after, 15);
+    tilt.makeup_db = shr_round32(20 * AudioCommonLlog10(ratio_q15 != 0 ? ratio_q15 : 32768, 15), 11) * kOneDb;
+    return tilt;
+}
+
+BandGains wanted_gains_db(AudioAveState& state, const AudioCommonSubbandRmsState& levels, bool voice)
+{
+    const AudioAveTuning& tuning = state.tuning;
+    BandGains gains_db{};
+    if (state.aWeightClass >= tuning.lowerClass && state.aWeightClass <= tuning.upperClass) {
+        gains_db.fill(std::min(state.boostDb, kMiddleClassGainDb));
+        return gains_db;
+    }
+    gains_db.fill(state.boostDb);  // all that the band above 8 kHz gets
+    const int bands = std::min(levels.bandCount, kAudioAveBands);
+    const int32_t mean_need_db = voice ? follow_band_needs(state, levels, bands) : 0;
+    const Tilt tilt = tuning.tiltOn ? tilt_of(state, levels) : Tilt{};
+    const int32_t limit_db = tuning.fixedLeadDb == 0 ? tuning.deviationLimitDb * kOneDb : 0;
+    for (int band = 0; band < bands; ++band) {
+        gains_db[band] += std::clamp(state.bandNeedDb[band] - mean_need_db, -limit_db, limit_db) + tilt.makeup_db -
+                          (band < 2 ? tilt.cut_db[band] : 0);
+    }
+    return gains_db;
+}
+
+}  // namespace
+
+void withdraw_ave_gains(AudioCommonState& common)
+{
+    AudioCommonSubbandRmsState& levels = common.subbandRms[speaker_of(common)];
+    levels.active = 0;
+    std::ranges::fill(levels.bandGainDb_q15, 0);
+}
+
+extern "C" {
+
+constinit const std::array<int32_t, kAudioAveClasses> zelvo_ave_neHighFreqClass = {
+    -40, -39, -37, -35, -34, -32, -30, -29, -27, -25, -23, -22, -20, -18, -17, -15, -13, -12, -10, -8, -6, -5, -3, -1};
+constinit const std::array<int32_t, kAudioAveClasses> zelvo_ave_neAWeightClass = {
+    -45, -44, -42, -40, -38, -36, -34, -32, -30, -28, -26, -25, -23, -21, -19, -17, -15, -13, -11, -9, -7, -6, -4, -2};
+
+void Zelvo_AVE_neTrack(AudioAveState* state, const AudioCommonSubbandRmsState* levels,
+                       AudioCommonBweWords* for_extension)
+{
+    const bool measured = state->frames > kUnmeasuredFrames;
+    for_extension->highFreqClass = state->highFreqClass =
+        measured ? class_of(levels->aDb, zelvo_ave_neHighFreqClass) : 0;
+    for_extension->aWeightClass = state->aWeightClass = measured ? class_of(levels->aDb, zelvo_ave_neAWeightClass) : 0;
+    for_extension->tiltQ20 = levels->tiltQ20;
+}
+
+void Zelvo_AVE_feTrack(AudioAveState* state, const int16_t* frame)
+{
+    const int32_t peak = std::max<int32_t>(Zelvo_AVE_vecFindAbsMaxINT16(frame, state->frameLen), 1);
+    std::shift_left(std::begin(state->peakDb), std::end(state->peakDb), 1);
+    state->peakDb[kAvePeakFrames - 1] = 2 * AudioCommon10log10(peak << 15) - kFullScaleDb;
+}
+
+void Zelvo_AVE_feGainCalc(AudioAveState* state, const AudioCommonSubbandRmsState* levels, int32_t voice)
+{
+    const AudioAveTuning& tuning = state->tuning;
+    state->targetDb = std::min(boost_target_db(*state, *levels, voice != 0), tuning.maxBoostDb * kOneDb);
+    const int32_t moved_db =
+        step_towards(state->boostDb, state->targetDb, voice != 0 ? tuning.voiceStep : tuning.pauseStep);
+    // The ramp works on the stored boost, so the boost hardly starts before the ramp's end.
+    const auto ramp_q15 = static_cast<int32_t>(std::min(state->frames, kRampInFrames) * 32768 / kRampInFrames);
+    state->boostDb = scale_q15(moved_db, ramp_q15);
+}
+
+void Zelvo_AVE_BandGain(AudioAveState* state, AudioCommonSubbandRmsState* levels, int32_t voice)
+{
+    levels->bandCount = kBandCounts[state->rateIndex];
+    std::copy_n(kBandEdges, levels->bandCount - 1, levels->bandEdges);
+    const BandGains wanted_db = wanted_gains_db(*state, *levels, voice != 0);
+    for (int band = 0; band < levels->bandCount; ++band) {
+        state->bandGainDb[band] = step_towards(state->bandGainDb[band], wanted_db[band], state->tuning.bandStep);
+        levels->bandGainDb_q15[band] = state->bandGainDb[band];
+    }
+}
+
+void Zelvo_AVE_Process(AudioAveState* state, AudioCommonState* common, const int32_t* in, int16_t* out)
+{
+    AudioCommonSubbandRmsState& levels = common->subbandRms[speaker_of(*common)];
+    AudioCommonBweWords& for_extension = common->bweWords[speaker_of(*common)];
+    const AudioAveTuning& tuning = state->tuning;
+
+    state->holdFrames = common->aecState == 1 ? kHoldFrames : std::max(state->holdFrames - 1, 0);
+    Zelvo_AVE_neTrack(state, &levels, &for_extension);
+    if (tuning.fixedLeadDb != 0) {
+        for_extension.aWeightClass = 0;
+        state->aWeightClass = tuning.upperClass + 1;
+    }
+    AudioCommonSaturate16Vec(in, out, state->frameLen);
+    Zelvo_AVE_feTrack(state, out);
+
+    levels.voice = common->dnPitch.smoothPeak > kVoicedPeakQ15 ? 1 : 0;
+    Zelvo_AVE_feGainCalc(state, &levels, levels.voice);
+    levels.active = state->aWeightClass >= tuning.lowerClass || state->boostDb != 0 ? 1 : 0;
+    Zelvo_AVE_BandGain(state, &levels, levels.voice);
+    if (state->holdFrames > 0) {
+        std::ranges::fill(levels.bandGainDb_q15, 0);
+        for_extension.aWeightClass = 0;
+    }
+}
+
+int16_t Zelvo_AVE_vecFindAbsMaxINT16(const int16_t* x, int32_t n)
+{
+    return n > 0 ? AudioCommonMaxAbs16Vec(x, n) : int16_t{0};
+}
+
+int64_t zelvo_ave_Mul_f32x32(int32_t a, int32_t b)
+{
+    return mul2_32(a, b);
+}
+
+int64_t zelvo_ave_Shl64s(int64_t x, int16_t count)
+{
+    return shl64(x, count);
+}
+
+int64_t zelvo_ave_Shr64s(int64_t x, int16_t count)
+{
+    return shr64(x, count);
+}
+
+}  // extern "C"
