@@ -1,5 +1,6 @@
-// The one-microphone reducer and the comfort noise of the fixed-point chain, as a share
-// of real time on one core, on a talker in noise. The reducer's aim at 16 kHz is 0.25 %.
+// The noise reducers and the comfort noise of the fixed-point chain, as a share
+// of real time on one core, on a talker in noise. The aims at 16 kHz are 0.25 % with one
+// microphone, and 0.7 % with two, wind and delay on.
 // Only the module is timed, not the analysis that fills its record.
 #include <benchmark/benchmark.h>
 
@@ -7,6 +8,7 @@
 
 #include "algo/nr_fixed/comfort_noise/fmp.h"
 #include "algo/nr_fixed/single_mic/test_anr.h"
+#include "algo/nr_fixed/two_mic/test_tmnr.h"
 
 namespace {
 
@@ -53,6 +55,30 @@ BENCHMARK_CAPTURE(one_mic_reducer, uplink_all_extras, TestAnr::kUp, kRateIndex16
     ->UseManualTime()
     ->Iterations(20);
 BENCHMARK_CAPTURE(one_mic_reducer, uplink_32k, TestAnr::kUp, kRateIndex32k, false)->UseManualTime()->Iterations(20);
+
+void two_mic_reducer(benchmark::State& state, uint16_t features, int16_t rate_index)
+{
+    TestTmnr tmnr(TestTmnr::plain_tuning(features), rate_index);
+    const int rate = tmnr.rate();
+    const TwoMics in =
+        from_the_mouth(signals::speech(rate, kSeconds * 0.6, 1, -26), rate) +
+        TwoMics{signals::noise(rate, kSeconds, 2, -42, 0.5), signals::noise(rate, kSeconds, 3, -42, 0.5)};
+    double seconds = 0;
+    tmnr.before_frame = [&] { seconds -= thread_seconds(); };
+    tmnr.after_frame = [&] { seconds += thread_seconds(); };
+    for (auto _ : state) {
+        const double before = seconds;
+        tmnr.run(in);
+        state.SetIterationTime(seconds - before);
+    }
+    state.counters["% of real time"] = 100 * seconds / (kSeconds * static_cast<double>(state.iterations()));
+}
+BENCHMARK_CAPTURE(two_mic_reducer, wind_and_delay, TestTmnr::kUsualFeatures, kRateIndex16k)
+    ->UseManualTime()
+    ->Iterations(10);
+BENCHMARK_CAPTURE(two_mic_reducer, no_extras, 0, kRateIndex16k)->UseManualTime()->Iterations(10);
+BENCHMARK_CAPTURE(two_mic_reducer, all_extras, kTmnrComplement - 1, kRateIndex16k)->UseManualTime()->Iterations(10);
+BENCHMARK_CAPTURE(two_mic_reducer, at_32k, TestTmnr::kUsualFeatures, kRateIndex32k)->UseManualTime()->Iterations(10);
 
 void fixed_comfort_noise(benchmark::State& state)
 {
