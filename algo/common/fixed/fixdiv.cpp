@@ -7,27 +7,70 @@ using namespace fix;
 
 namespace {
 
+constexpr int32_t kDivisionBlock = 64;
+
+// One of recip_q30's steps, in products and shifts that vector units have.
+uint32_t refine_recip(uint32_t m, uint32_t x_q30, int dropped_bits)
+{
+    const auto error = static_cast<int32_t>((uint64_t{m} * x_q30) >> dropped_bits);
+    const auto product = static_cast<uint64_t>(int64_t{error} * static_cast<int32_t>(x_q30));
+    const int32_t step = static_cast<int32_t>(product >> 32) >> (29 - dropped_bits);
+    return std::min<uint32_t>(x_q30 - static_cast<uint32_t>(step), kMax32);
+}
+
+// Nearly all callers divide by magnitudes: the same bits, with all but the norms and the
+// look-ups in a loop that becomes vector code. No divisor is negative, and q is 0...31.
+void divide_block(const int32_t* num, const int32_t* den, int q, int32_t n, int32_t* quotients)
+{
+    uint32_t mantissas[kDivisionBlock];
+    uint32_t seeds_q30[kDivisionBlock];
+    uint32_t shifts[kDivisionBlock];
+    for (int32_t i = 0; i < n; ++i) {
+        const int norm = norm32(den[i]);
+        mantissas[i] = static_cast<uint32_t>(den[i]) << norm;
+        seeds_q30[i] = static_cast<uint32_t>(G_AUDIO_COMMON_TAB_INVQ30[(mantissas[i] >> 23) & 127]);
+        shifts[i] = static_cast<uint32_t>(61 - q - norm);
+    }
+    for (int32_t i = 0; i < n; ++i) {
+        const uint32_t recip = refine_recip(mantissas[i], refine_recip(mantissas[i], seeds_q30[i], 23), 24);
+        const uint64_t product = (uint64_t{static_cast<uint32_t>(abs32(num[i]))} * recip) >> uint64_t{shifts[i]};
+        const auto magnitude = static_cast<int32_t>(std::min<int64_t>(static_cast<int64_t>(product), kMax32));
+        quotients[i] = num[i] < 0 ? -magnitude : magnitude;
+    }
+}
+
+int32_t divide_element(int32_t num, int32_t den, int q)
+{
+    const Recip recip = make_recip(den);
+    const int32_t magnitude = high32(shl64(mul2_32(abs32(num), recip.value_q30), q - 30 + recip.shift));
+    return (num < 0) != recip.negative ? -magnitude : magnitude;
+}
+
 // The vector forms of a quotient of two vectors take their elements in pairs and
 // keep the whole product until the last shift; a single last element goes the
 // way of the scalar division. The two may differ in the last digit.
 template <typename Out, typename Clamp>
 void divide_vectors(const int32_t* num, const int32_t* den, int q, int32_t n, Out* out, Clamp clamp)
 {
-    for (int32_t i = 0; i < n; ++i) {
-        if (i == n - 1 && n % 2 != 0) {
-            out[i] = clamp(divide_q(num[i], den[i], q));
-            return;
+    const int32_t paired = std::max(n, 0) & ~1;
+    for (int32_t at = 0; at < paired; at += kDivisionBlock) {
+        const int32_t count = std::min(paired - at, kDivisionBlock);
+        int32_t signs = 0;
+        for (int32_t i = 0; i < count; ++i) {
+            signs |= den[at + i];
         }
-        // Nearly all callers divide magnitudes: the same bits without the signs and most of the clamps.
-        if (num[i] >= 0 && den[i] > 0 && q >= 0 && q <= 31) {
-            const int norm = headroom32(den[i]);
-            out[i] = clamp(sat32((int64_t{num[i]} * recip_q30(den[i] << norm)) >> (61 - q - norm)));
-            continue;
+        int32_t quotients[kDivisionBlock];
+        if (signs >= 0 && q >= 0 && q <= 31) {
+            divide_block(num + at, den + at, q, count, quotients);
+        } else {
+            for (int32_t i = 0; i < count; ++i) {
+                quotients[i] = divide_element(num[at + i], den[at + i], q);
+            }
         }
-        const Recip recip = make_recip(den[i]);
-        const int64_t product = mul2_32(abs32(num[i]), recip.value_q30);
-        const int32_t magnitude = high32(shl64(product, q - 30 + recip.shift));
-        out[i] = clamp((num[i] < 0) != recip.negative ? -magnitude : magnitude);
+        std::transform(quotients, quotients + count, out + at, clamp);
+    }
+    if (paired < n) {
+        out[paired] = clamp(divide_q(num[paired], den[paired], q));
     }
 }
 

@@ -97,15 +97,11 @@ int32_t AudioCommonAtan2(int32_t x, int32_t y)
     for (int i = 0; i <= 24; ++i) {
         const int32_t along_part = across >> i;
         const int32_t across_part = along >> i;
-        if (across >= 0) {
-            angle += G_AUDIO_COMMON_ATAN2TAB[i];
-            along = add32(along, along_part);
-            across = sub32(across, across_part);
-        } else {
-            angle -= G_AUDIO_COMMON_ATAN2TAB[i];
-            along = sub32(along, along_part);
-            across = add32(across, across_part);
-        }
+        // A factor, not a branch: which way the next turn goes can't be predicted.
+        const int32_t way = (across >> 31) | 1;
+        angle += way * G_AUDIO_COMMON_ATAN2TAB[i];
+        along = sat32(along + int64_t{way} * along_part);
+        across -= way * across_part;  // towards 0 by less than 2^31
     }
     if (x < 0) {
         angle = kPiQ25 - angle;
