@@ -142,6 +142,7 @@ TmnrTuning two_mic_reducer()
     tmnr.presenceSnrStep = -8;
     tmnr.secondFloorQ8 = 3 * 256;
     tmnr.windRegionStep = -2;
+    tmnr.gainSumWeight = 15;  // in loud noise few bins stay open, and the AGC would miss a quiet talker
     return tmnr;
 }
 
