@@ -130,6 +130,54 @@ TEST(Kalman, LearnsAPathInEveryBin)
     }
 }
 
+TEST(Kalman, ABinFaresAlikeAloneAndAmongOthers)
+{
+    constexpr int kBins = 135;
+    signals::Random random(3);
+    std::vector<Bin> alone(kBins);
+    int32_t taps[3][kBins][2], references[3][kBins][2], error[kBins][2], factors[kBins], left[kBins][2];
+    uint32_t uncertainty[kBins];
+    int64_t error_power[kBins];
+    int16_t adapt[kBins];
+    for (int k = 0; k < kBins; ++k) {
+        const double size = k % 7 == 0 ? 0 : std::exp2(random.between(1, 30));
+        Bin& bin = alone[k];
+        bin.tap_count = 3;
+        for (int part = 0; part < 2; ++part) {
+            error[k][part] = bin.error[part] = static_cast<int32_t>(1e8 * random.between(-1, 1));
+            for (int t = 0; t < 3; ++t) {
+                taps[t][k][part] = bin.taps[2 * t + part] = static_cast<int32_t>(1e9 * random.between(-1, 1));
+                references[t][k][part] = bin.references[t][part] = static_cast<int32_t>(size * random.between(-1, 1));
+            }
+        }
+        uncertainty[k] = bin.uncertainty = static_cast<uint32_t>(random.between(0, 1) * kMax32);
+        error_power[k] = bin.error_power = static_cast<int64_t>(std::exp2(random.between(0, 50)));
+        adapt[k] = k % 3 != 0;
+    }
+    const int32_t* const pointers[] = {references[0][0], references[1][0], references[2][0]};
+    AudioCommonFiltering(error[0], pointers, taps[0][0], left[0], 3, kBins);
+    AudioCommonFilterKalman(taps[0][0], uncertainty, error_power, 3, pointers, error[0], factors, adapt, 0, kBins);
+
+    for (int k = 0; k < kBins; ++k) {
+        SCOPED_TRACE(k);
+        Bin& bin = alone[k];
+        int64_t re_q28 = 0, im_q28 = 0;
+        for (int t = 0; t < 3; ++t) {
+            const int64_t tap_re = bin.taps[2 * t], tap_im = bin.taps[2 * t + 1];
+            re_q28 += tap_re * bin.references[t][0] - tap_im * bin.references[t][1];
+            im_q28 += tap_re * bin.references[t][1] + tap_im * bin.references[t][0];
+        }
+        EXPECT_THAT(left[k],
+                    ElementsAre(sub32(bin.error[0], sat32(re_q28 >> 28)), sub32(bin.error[1], sat32(im_q28 >> 28))));
+        bin.adapt(adapt[k], 0);
+        for (int t = 0; t < 3; ++t) {
+            EXPECT_THAT(taps[t][k], ElementsAre(bin.taps[2 * t], bin.taps[2 * t + 1]));
+        }
+        EXPECT_EQ(std::tie(uncertainty[k], error_power[k], factors[k]),
+                  std::tie(bin.uncertainty, bin.error_power, bin.factor));
+    }
+}
+
 TEST(Kalman, FullScaleIsClamped)
 {
     Bin bin = {.tap_count = 3, .uncertainty = UINT32_MAX, .error_power = kMax64, .error = {kMin32, kMin32}};
