@@ -85,6 +85,11 @@ bool voice_memory_suffices(const AudioVoiceState& state, const AudioVoiceSysConf
 void carve_voice_memory(AudioVoiceState& state, const AudioVoiceSysConfig& config);
 bool hfnr_overlaps_mmhf(const AudioVoiceState& state);
 
+// ---- Its parameters (params.cpp) ----
+
+// A module that goes off without a reset would leave its last verdict in force for good.
+void withdraw_verdicts_of_idle_modules(AudioVoiceState& state);
+
 // ---- The two loudspeakers ----
 
 inline AudioVoiceSpeaker main_speaker(const AudioVoiceState& state)

@@ -18,6 +18,7 @@ struct AudioVoiceFirTable {
     int8_t gainHalfDb[kVoiceTableBytes];  // for each bin of 31.25 Hz, -100 ... 60
 };
 
+// The start of a stored table; the rest of its 512 bytes is never read.
 struct [[gnu::packed]] AudioVoiceBiquadTable {
     struct [[gnu::packed]] Bell {
         uint16_t centreHz;  // from half the rate on the bell is skipped, until the next reset
@@ -34,9 +35,8 @@ struct [[gnu::packed]] AudioVoiceBiquadTable {
     uint8_t useFine;  // 1: gain and quality come from `fine`
     uint8_t unreadGap[3];
     FineBell fine[kVoiceMaxBells];
-    uint8_t unreadTail[408];
 };
-static_assert(sizeof(AudioVoiceBiquadTable) == kVoiceTableBytes);
+static_assert(sizeof(AudioVoiceBiquadTable) == 104);
 
 struct AudioVoiceCompensation {
     AudioVoiceFirTable firReceiver, firSpeaker;

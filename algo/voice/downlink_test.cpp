@@ -264,8 +264,11 @@ TEST(VoiceCompensation, WaitsWithAParkedReset)
     const AudioVoiceParams params = compensating(ready_voice_params(0, kVoiceDnEq));
     TestChain chain(params);
     gain_db(chain, 5000);
-    ASSERT_EQ(chain.reset_and_set(params), kVoiceOk);
+    std::vector<uint8_t> longest_set(kVoiceMaxParamBytes, 0xFF);
+    write_voice_params(params, longest_set.data(), kVoiceMaxParamBytes);
+    ASSERT_EQ(AudioVoiceReset(&chain.config, chain.state), kVoiceOk);
     ASSERT_EQ(set_voice_compensation(*chain.state, example_compensation(), &chain.scratch), kVoiceOk);
+    ASSERT_EQ(AudioVoiceSetParams(chain.state, longest_set.data(), &chain.scratch, kVoiceMaxParamBytes), kVoiceOk);
     EXPECT_EQ(chain.common().recvBqCount, 0);
     gain_db(chain, 5000);
     EXPECT_NEAR(gain_db(chain, 5000), -4, 0.2);
@@ -318,6 +321,24 @@ TEST(VoiceSoftUpdate, KeepsTheAgcsGainAndLeavesARefusedModuleOff)
     params.drcDn = {};
     EXPECT_EQ(soft_set(chain, params), voice_code(kVoiceDrcDnBase, kAudioDrcKneesOutOfOrder));
     EXPECT_NEAR(gain_db(chain, 1000), 0, 0.1);
+}
+
+TEST(VoiceSoftUpdate, TheAdaptiveVolumesBoostEndsWithIt)
+{
+    for (const bool soft : {true, false}) {
+        AudioVoiceParams params = ready_voice_params(0, kVoiceDnEq | kVoiceDnAve);
+        TestChain chain(params);
+        gain_db(chain, 1000);
+        AudioCommonSubbandRmsState& boost = chain.common().subbandRms[0];
+        boost.bandCount = 4;
+        std::ranges::copy(std::array<int16_t, 4>{16, 32, 64, 128}, boost.bandEdges);
+        std::ranges::fill(boost.bandGainDb_q15, 6 * 32768);
+        boost.active = 1;
+
+        params.enables.down = kVoiceDnEq;
+        ASSERT_EQ(soft ? soft_set(chain, params) : chain.set(params), kVoiceOk);
+        EXPECT_NEAR(gain_db(chain, 1000), 0, 0.2) << soft;
+    }
 }
 
 TEST(VoiceSoftUpdate, WantsTheRunningConfiguration)

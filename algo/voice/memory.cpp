@@ -15,7 +15,7 @@ constexpr uint32_t kReducerRegionBytes = 79752;
 static_assert(kAudioMmhfStateBytes <= kReducerRegionBytes && kAudioTmnrStateBytes[1] <= kReducerRegionBytes &&
               kAudioMmhesStateBytes[1] <= kReducerRegionBytes &&
               kAnrStateBytes + std::max(kAudioHfnrStateBytes, kAudioWnrStateBytes[1]) <= kReducerRegionBytes);
-static_assert(sizeof(AudioVoiceState) % 8 == 0);
+static_assert(kVoiceRecordBytes % 8 == 0);
 
 // The states whose size depends on the configuration.
 struct StateBytes {
@@ -115,7 +115,7 @@ AudioVoiceMemoryNeeds voice_memory_needs(const AudioVoiceSysConfig& config, uint
     const uint32_t speaker =
         kAudioDdrcStateBytes + bytes.eq + kAudioDeesserStateBytes + kLimiterBytes + kAudioAveStateBytes + bytes.bwe;
     return {
-        .record = sizeof(AudioVoiceState),
+        .record = kVoiceRecordBytes,
         .uplink = bytes.aec + bytes.fmp + bytes.agc + kDpgaBytes + kAudioDrcStateBytes + bytes.eq + kLimiterBytes +
                   kAnrStateBytes + kReducerRegionBytes + bytes.work,
         .downlink = bytes.common + bytes.agc + kAudioDrcStateBytes + kAudioDnnStateBytes +
@@ -137,7 +137,7 @@ void carve_voice_memory(AudioVoiceState& state, const AudioVoiceSysConfig& confi
     uplink_block = holds(uplink_block, needs.uplink) ? uplink_block : AudioVoiceMemBlock{};
     downlink_block = holds(downlink_block, needs.downlink) ? downlink_block : AudioVoiceMemBlock{};
 
-    Carver object = carve(&state + 1, state.memLen - needs.record);
+    Carver object = carve(reinterpret_cast<uint8_t*>(&state) + needs.record, state.memLen - needs.record);
     Carver external[] = {carve(uplink_block.memory, uplink_block.size),
                          carve(downlink_block.memory, downlink_block.size)};
     Carver& uplink = uplink_block.memory != nullptr ? external[0] : object;

@@ -135,7 +135,7 @@ uint32_t AudioVoiceCreate(AudioVoiceState** state, const AudioVoiceExtMem* exter
         return kVoiceScratchTooSmall;
     }
     const uint32_t padding = padding_to_8(memory);
-    if (memory_bytes < padding + sizeof(AudioVoiceState)) {
+    if (memory_bytes < padding + kVoiceRecordBytes) {
         return kVoiceMemoryTooSmall;
     }
     std::memset(memory, 0, memory_bytes);

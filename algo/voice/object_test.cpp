@@ -15,7 +15,7 @@ TEST(VoiceObject, CrcIsThatOfX25)
 
 TEST(VoiceObject, CreateStaysInsideWhatItIsGiven)
 {
-    constexpr uint32_t kRecord = sizeof(AudioVoiceState);
+    constexpr uint32_t kRecord = kVoiceRecordBytes;
     std::vector<uint8_t> memory(kRecord + 8);
     AudioVoiceState* state = nullptr;
     const auto create = [&](uint32_t offset, uint32_t bytes, const AudioVoiceExtMem* external = nullptr) {
@@ -38,6 +38,7 @@ TEST(VoiceObject, CreateStaysInsideWhatItIsGiven)
 TEST(VoiceObject, RunsInExactlyTheMemoryItAsksFor)
 {
     const AudioVoiceMemoryNeeds handset = voice_memory_needs(voice_config(), kVoiceLargeScratchBytes);
+    EXPECT_EQ(handset.record, 24128u);
     EXPECT_EQ(handset.uplink, 212592u);
     EXPECT_EQ(handset.downlink, 66584u);
 

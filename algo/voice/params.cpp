@@ -6,7 +6,7 @@
 namespace {
 
 constexpr int32_t kRestartGain = 0;  // as the AGC's keep_gain
-static_assert(sizeof(AudioVoiceParked::params) == kVoiceMaxParamBytes);
+static_assert(sizeof(AudioVoiceParked::params) == sizeof(AudioVoiceParams));
 
 uint32_t check_blob(const AudioVoiceState* state, const void* blob, uint32_t length)
 {
@@ -109,6 +109,7 @@ uint32_t put_in_force(AudioVoiceState& state, AudioVoiceParams params, const Aud
     if (steps.code != kVoiceOk) {
         return steps.code;
     }
+    withdraw_verdicts_of_idle_modules(state);
     state.common->drcWords = {.frames = 0, .step_q12 = 0, .gain_q12 = fix::sat16(g_audioDnDrcGain)};
     state.dmdWord = params.dmdWord;
     state.magic = kVoiceRunning;
@@ -156,6 +157,22 @@ uint32_t collect(const AudioVoiceState& state, AudioVoiceParams& params, uint32_
 }
 
 }  // namespace
+
+void withdraw_verdicts_of_idle_modules(AudioVoiceState& state)
+{
+    AudioCommonState& common = *state.common;
+    if (!state.en.agcUp) {
+        common.agcGainWord = 0;  // no whisper
+    }
+    const uint8_t adaptive_volume_on[] = {state.en.speaker.ave, state.en2.ave};
+    for (int speaker = 0; speaker < std::ssize(adaptive_volume_on); ++speaker) {
+        if (!adaptive_volume_on[speaker]) {
+            common.subbandRms[speaker].active = 0;
+            AudioCommonBweWords& noise = common.bweWords[speaker];
+            noise.highFreqClass = noise.aWeightClass = noise.tiltQ20 = 0;
+        }
+    }
+}
 
 extern "C" {
 
@@ -237,8 +254,8 @@ uint32_t AudioVoiceSetParams(AudioVoiceState* state, const void* params, const A
     }
     fade_in_if_fresh(*state);
     if (reset_was_just_parked(*state)) {
-        std::memcpy(state->parked.params, params, length);
-        state->parked.paramBytes = length;
+        state->parked.paramBytes = std::min<uint32_t>(length, sizeof(state->parked.params));
+        std::memcpy(state->parked.params, params, state->parked.paramBytes);
         return kVoiceOk;
     }
     return put_in_force(*state, read_voice_params(params, length), scratch, length);

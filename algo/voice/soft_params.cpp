@@ -98,6 +98,7 @@ uint32_t update_downlink(AudioVoiceState& state, AudioVoiceParams& params, const
     update_switchable_modules(steps, update);
     update_limiter(steps, update);
     steps.run([&] { return AudioVoiceSoftDivSet(&params, &state, scratch, state.common, length); });
+    withdraw_verdicts_of_idle_modules(state);
     return steps.code;
 }
 
@@ -228,10 +229,10 @@ uint32_t AudioVoiceBakupParams(AudioVoiceState* state, const void* const* blocks
     }
     const void* const* tables = blocks + kFirstCompensationBlock;
     for (AudioVoiceCompensation& scene : backup.compensation) {
-        std::memcpy(&scene.firReceiver, tables[0], length);
-        std::memcpy(&scene.firSpeaker, tables[1], length);
-        std::memcpy(&scene.iirReceiver, tables[2], length);
-        std::memcpy(&scene.iirSpeaker, tables[3], length);
+        std::memcpy(&scene.firReceiver, tables[0], sizeof(scene.firReceiver));
+        std::memcpy(&scene.firSpeaker, tables[1], sizeof(scene.firSpeaker));
+        std::memcpy(&scene.iirReceiver, tables[2], sizeof(scene.iirReceiver));
+        std::memcpy(&scene.iirSpeaker, tables[3], sizeof(scene.iirSpeaker));
         tables += kTablesPerScene;
     }
     backup.stored = true;

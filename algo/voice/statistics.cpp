@@ -21,7 +21,7 @@ constexpr int16_t kEventMostFrames = 2000;
 
 int32_t gain_db_q15(bool agc_on, const AudioAgcState* agc)
 {
-    return agc_on ? fix::shl32(agc_main_gain_db_q10(agc), 5) : 0;
+    return agc_on ? 2 * AudioCommon10xlog10Sq(agc_applied_gain_q10(agc), 10) : 0;
 }
 
 int8_t mean_db(int32_t sum_db, uint16_t frames)

@@ -60,9 +60,7 @@ TEST(VoiceStatistics, KnowTheLastFramesLevels)
 
 TEST(VoiceStatistics, SumUpEachSecondAndTheWholeCall)
 {
-    AudioVoiceParams params = ready_voice_params(kVoiceUpAgc);
-    params.agcUp.maxGainQuarterDb = 26;
-    TestChain chain(params);
+    TestChain chain(ready_voice_params());
     AudioCommonState& common = chain.common();
     common.subbandRms[0].totalDb = -60;
     common.aecBsdWord = 1;
@@ -77,7 +75,6 @@ TEST(VoiceStatistics, SumUpEachSecondAndTheWholeCall)
     EXPECT_EQ(seconds.micDb[8], -31);
     EXPECT_EQ(seconds.uplinkOutDb[8], -31);
     EXPECT_NEAR(seconds.subbandDb[8], -60, 1);
-    EXPECT_EQ(seconds.uplinkGainDb[8], 6);
     EXPECT_EQ(seconds.micDb[9], kVoiceSilenceDb);
     EXPECT_EQ(seconds.doubleTalkFrames[9], 30);
     EXPECT_EQ(seconds.unwritten[0], 0x55);
@@ -86,6 +83,26 @@ TEST(VoiceStatistics, SumUpEachSecondAndTheWholeCall)
     EXPECT_EQ(call.micLevel, 90 - 31) << "the second without speech doesn't count";
     EXPECT_NEAR(call.subbandLevel, 90 - 60, 1);
     EXPECT_EQ(call.unwritten[0], 0x55);
+}
+
+TEST(VoiceStatistics, AWhisperEndsWithTheAgcThatFoundIt)
+{
+    TestChain chain(ready_voice_params(kVoiceUpAgc));
+    chain.common().agcGainWord = 1;
+    ASSERT_EQ(chain.set(ready_voice_params(kVoiceUpEq)), kVoiceOk);
+    count_uplink(chain, 1000, -30);
+    EXPECT_EQ(read<AudioVoiceStatLog>(AudioVoiceGetStatLog, chain).whispers, 0);
+}
+
+TEST(VoiceStatistics, TheGainIsTheOneThatIsHeard)
+{
+    AudioVoiceParams params = ready_voice_params(kVoiceUpAgc);
+    params.agcUp.maxGainQuarterDb = 26;
+    TestChain chain(params);
+    const signals::Signal tone = signals::tone(16000, 1, 1000, -50);
+    const double heard_db = signals::level_db(chain.send({tone, tone}, {}), 8000) + 50;
+    EXPECT_NEAR(heard_db, 6.5, 0.3);
+    EXPECT_EQ(read<AudioVoiceBsdLog>(AudioVoiceGetBsdLog, chain).uplinkGainDb[9], 6);
 }
 
 TEST(VoiceStatistics, CountWhatGoesOnForTenSecondsDespiteShortGaps)

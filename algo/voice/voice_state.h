@@ -85,7 +85,7 @@ struct AudioVoiceFade {
 // What waits for the bottom of the fade.
 struct AudioVoiceParked {
     AudioVoiceSysConfig config;
-    uint8_t params[1024];
+    uint8_t params[650];  // all that is read of a set
     uint32_t paramBytes;
     AudioVoiceCompensation compensation;
 };
@@ -166,6 +166,10 @@ struct AudioVoiceState {
     int16_t* frameSlot[kVoiceMics];
     uint32_t tailGuard[2];
 };
+
+// Callers size the object's memory by this number; the modules' states begin behind it.
+constexpr uint32_t kVoiceRecordBytes = 24128;
+static_assert(sizeof(AudioVoiceState) <= kVoiceRecordBytes);
 
 constexpr int kVoiceAgcGainFrames = 40;
 

@@ -89,6 +89,11 @@ int32_t agc_main_gain_db_q10(const AudioAgcState* state)
     return state->mainGainDb;
 }
 
+int32_t agc_applied_gain_q10(const AudioAgcState* state)
+{
+    return state->lastGain_q10;
+}
+
 int32_t AudioAgcInit(AudioAgcState* state, uint16_t rate_index, int32_t start_gain_db_q10, uint16_t direction)
 {
     if (rate_index > kRateIndex32k) {

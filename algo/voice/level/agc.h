@@ -109,6 +109,8 @@ AudioAgcTuning unpack_agc_params(const AudioAgcParams& params);
 
 // What the chain keeps, so that a reset can go on where the call was.
 int32_t agc_main_gain_db_q10(const AudioAgcState* state);
+// What the last frame got: boost and cuts included, linear.
+int32_t agc_applied_gain_q10(const AudioAgcState* state);
 
 extern "C" {
 
