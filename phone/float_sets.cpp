@@ -9,7 +9,8 @@ namespace {
 // ---- Echo ----
 
 // Both ends can talk at once: it takes the a-priori errors, and suppresses little
-// where the output no longer resembles the echo.
+// where the output no longer resembles the echo. The first stage is short and quick,
+// the second long and steady.
 AudioVqeAecParams echo_canceller()
 {
     return {
@@ -19,15 +20,17 @@ AudioVqeAecParams echo_canceller()
         .refMixMode = 0,
         .refMixGainPct = 100,
         .refDelayMs = 0,
-        .klmFactorFloorLoPct = {50, 50},
+        .klmFactorFloorLoPct = {100, 50},  // the quick stage's doubts shall not turn the talker down
         .klmFactorFloorHiPct = {50, 50},
         .klmCovFloorLo = {30, 3},  // low, so that the near talker doesn't pull the filters away
         .klmCovFloorHi = {1, 1},
-        .klmSplitHz = 4000,
-        .stageGainPct = {300, 3000},  // a gain acts as a still lower floor
-        .dualOutput = {0, 0},         // the a-posteriori error lacks a part of the near talker
-        .nlmsParts = {12, 30},
-        .klmParts = {3, 30},  // the direct sound first, then the room
+        .klmSplitHz = 5000,
+        // A higher gain makes a stage steadier in double talk, and slower: with 300 in
+        // the first, a moved loudspeaker is heard for 4 s instead of 2.4.
+        .stageGainPct = {160, 2200},
+        .dualOutput = {0, 0},  // the a-posteriori error lacks a part of the near talker
+        .nlmsParts = {14, 0},  // a second NLMS filter costs time and gains nothing
+        .klmParts = {4, 24},   // the direct sound first, then 0.4 s of the room
         .nlmsRef = {0, 0},
         .klmRef = {0, 0},
         .echoThrDb = 40,  // any audible far end
@@ -38,9 +41,9 @@ AudioVqeAecParams echo_canceller()
         .pfSwitch = 1,
         .erlCoefA = 5,
         .erlCoefB = 5,
-        .erlCoefC = 1,  // more chops the near talker
+        .erlCoefC = 1,  // 30 takes 10 dB more echo out, and chops the near talker
         .partsPerRef = 12,
-        .cepScaleTenths = 35,
+        .cepScaleTenths = 20,
         .resCoef = 50,
         .resSwitch = 1,
         .nlpSourceStage = 1,  // judge what both stages have left
@@ -53,7 +56,12 @@ AudioVqeAecParams echo_canceller()
 AudioVqeAecParams earpiece_echo_canceller()
 {
     AudioVqeAecParams params = echo_canceller();
-    params.nlmsParts[1] = 0;
+    params.klmFactorFloorLoPct[0] = 50;
+    params.klmSplitHz = 4000;
+    params.stageGainPct[0] = 300;
+    params.stageGainPct[1] = 3000;
+    params.nlmsParts[0] = 12;
+    params.klmParts[0] = 3;
     params.klmParts[1] = 16;
     params.erlCoefC = 30;  // 5 to 14 dB less echo
     return params;
@@ -66,14 +74,14 @@ AudioVqeAecParams earpiece_echo_canceller()
 PmwfParams wiener_nr(int16_t microphones)
 {
     PmwfParams params{};
-    params.gainFloorQ15 = 2000;         // -24 dB
-    params.priorSnrFloorQ15 = 800;      // -16 dB: keeps weak speech above the gain floor
+    params.gainFloorQ15 = 3000;         // -21 dB
+    params.priorSnrFloorQ15 = 1600;     // -13 dB: keeps weak speech above the gain floor
     params.harmonicRatioPercent = 100;  // every harmonic that stands out at all is kept sharp
     params.presenceFrameThreshold = 5;  // low, so that the filter doesn't learn soft speech as noise
     params.presenceTraceThreshold = 30;
-    params.speechSnrDb = 6;  // likewise for the noise estimate
-    params.snrSmoothing = 9000;
-    params.presenceSmoothing = 5000;
+    params.speechSnrDb = 3;      // likewise for the noise estimate
+    params.snrSmoothing = 9500;  // slow: 1 dB more noise goes
+    params.presenceSmoothing = 9000;
     params.noiseSmoothing = 9950;  // 200 frames: faster estimates eat into the voice
     params.holdSmoothing = 9990;
     params.micsUsed = microphones;
@@ -100,27 +108,21 @@ MmhfFloatParams multimic_nr(uint16_t microphones)
     return params;
 }
 
-VqeFmpParams comfort_noise()
-{
-    VqeFmpParams params{};
-    params.addNoise = 1;
-    params.levelFactor = 1;
-    return params;
-}
-
 // ---- Level ----
 
-// Up to 6 dB either way, towards peaks of -6 dBFS.
-VqeAgcParams gentle_agc()
+// Talkers from -36 to -21 dBFS leave between -26 and -20. The stored gain stays at 0: it
+// can only fall, so one bang would turn the rest of the call down. The extra gain lifts a
+// soft talker, and the target holds a loud one.
+VqeAgcParams agc(int32_t frame_ms)
 {
     VqeAgcParams params{};
-    params.targetQuarterDb = -6 * 4;
-    params.speechThresholdDb = -50;
-    params.maxGainQuarterDb = 6 * 4;
-    params.minGainQuarterDb = -6 * 4;
+    params.targetQuarterDb = -9 * 4;  // peaks stand some 12 dB above the speech's level
+    params.lowLevelDb = -14;          // between the two the voice keeps its own dynamics
+    params.extraGainQuarterDb = 12 * 4;
+    params.speechThresholdDb = -60;
     params.gainStepCentiDb = 5;
-    params.lowLevelDb = -60;
-    params.slowLevelQ10 = params.extraGainQ10 = 102;  // 0.1
+    params.slowLevelQ10 = frame_ms == 16 ? 50 : 30;  // 0.3 s to know that the talker is soft
+    params.extraGainQ10 = frame_ms == 16 ? 10 : 6;   // 1.7 s: faster, it lifts the noise between the words
     return params;
 }
 
@@ -132,19 +134,22 @@ VqeEqParams low_cut()
     return params;
 }
 
-// Straight up to -20 dB; the last 20 dB become 17.
-VqeDrcParams soft_knee()
+// Straight where speech is. The last 10 dB become 7; below -20 dB it expands gently, which
+// takes back most of what the AGC adds to noise and echo in the pauses.
+VqeDrcParams soft_knee_and_expander()
 {
     constexpr int16_t kInputDb[] = {0, -10, -20, -30, -40, -50};
-    constexpr int16_t kOutputDb[] = {-3, -11, -20, -30, -40, -50};
+    constexpr int16_t kOutputDb[] = {-3, -10, -20, -32, -45, -56};
     VqeDrcParams params{};
-    params.release = params.gainRise = 100;
+    params.release = 100;
     params.attack = params.gainFall = 20;
+    params.gainRise = 10;  // within a frame, or the first sound of each word is lost
     for (int knee = 0; knee < 6; ++knee) {
         params.inputKnees[knee] = static_cast<int16_t>(16 * kInputDb[knee]);
         params.outputLevels[knee] = static_cast<int16_t>(16 * kOutputDb[knee]);
     }
-    params.lowestInput = params.lowestOutput = -60 * 16;
+    params.lowestInput = -70 * 16;
+    params.lowestOutput = -78 * 16;
     return params;
 }
 
@@ -190,24 +195,27 @@ ParamBlob plain(int32_t rate, int32_t frame_ms)
 }
 
 // What every call gets: echo and noise out, the level evened, in both directions.
+// No comfort noise: with it the reducer judges the microphone instead of the canceller's
+// output, takes echo for speech, and lets the noise through while the far end talks.
 ParamBlob call(int32_t rate, int32_t frame_ms)
 {
     ParamBlob set = plain(rate, frame_ms);
-    set.uplinkEnable = kUpEchoCanceller | kUpWienerNr | kUpComfortNoise | kUpEq | kUpAgc | kUpDrc | kUpLimiter;
+    // At 48 kHz the Wiener reducer takes nothing that is loud enough to be heard for noise.
+    const UplinkEnable reducer = rate == 48000 ? kUpMultimicNr : kUpWienerNr;
+    set.uplinkEnable = static_cast<uint16_t>(kUpEchoCanceller | reducer | kUpEq | kUpAgc | kUpDrc | kUpLimiter);
     set.aec = echo_canceller();
     set.wienerNr = wiener_nr(1);
     set.multimicNr = multimic_nr(1);
-    set.comfortNoise = comfort_noise();
     set.eq = low_cut();
-    set.agc = gentle_agc();
-    set.drc = soft_knee();
+    set.agc = agc(frame_ms);
+    set.drc = soft_knee_and_expander();
     set.limiter = limiter();
 
     set.downlinkEnable[0] = kDownWienerNr | kDownEq | kDownAgc | kDownDrc | kDownLimiter;
     set.downlinkWienerNr = wiener_nr(1);
     set.downlink[0].eq = low_cut();
-    set.downlink[0].agc = gentle_agc();
-    set.downlink[0].drc = soft_knee();
+    set.downlink[0].agc = agc(frame_ms);
+    set.downlink[0].drc = soft_knee_and_expander();
     set.downlink[0].limiter = limiter();
     return set;
 }
@@ -265,15 +273,10 @@ ParamBlob car_kit(int32_t rate)
 {
     ParamBlob set = call(rate, 16);
     use_two_microphones(set);
-    set.uplinkEnable |= kUpNeuralResidualEcho;  // it changes nothing until it has trained weights
     set.carMode = 1;
     set.refInputs = set.refsUsed = 2;
-    set.carNlpSelector = 0;  // at 48 kHz the microphones themselves would bring the echo back
-    if (rate == 48000) {
-        // At this rate the Wiener reducer doesn't take anything as loud as the road for noise.
-        set.uplinkEnable = static_cast<uint16_t>((set.uplinkEnable & ~kUpWienerNr) | kUpMultimicNr);
-        set.multimicNr.gainMapDepthDb = 25;  // what is left of the echo goes down with the noise
-    }
+    set.carNlpSelector = 0;              // at 48 kHz the microphones themselves would bring the echo back
+    set.multimicNr.gainMapDepthDb = 20;  // what is left of the echo goes down with the noise
     return set;
 }
 

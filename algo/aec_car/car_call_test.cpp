@@ -26,8 +26,11 @@ TEST_P(CarCall, TakesTheEchoOutAndLetsTheDriverThrough)
         example_phone::Call call;
         ASSERT_TRUE(call.dial(kDeviceBluetoothScoCar, static_cast<uint32_t>(rate), loudspeakers));
         const Signal sent = call.send(mics, far);
-        EXPECT_GT(level_db(mics[0], rate, 4, 6) - level_db(sent, rate, 4, 6), loudspeakers == 1 ? 26 : 22);
-        EXPECT_NEAR(level_db(sent, rate, 6.3, 7.5), level_db(near, rate, 6.3, 7.5), 6) << loudspeakers;
+        // What the AGC gives the driver, it gives the echo too.
+        const double driver_db = level_db(sent, rate, 6.3, 7.5);
+        const double gain_db = driver_db - level_db(near, rate, 6.3, 7.5);
+        EXPECT_GT(level_db(mics[0], rate, 4, 6) + gain_db - level_db(sent, rate, 4, 6), loudspeakers == 1 ? 28 : 24);
+        EXPECT_NEAR(driver_db, -23, 4) << loudspeakers;
     }
 }
 
