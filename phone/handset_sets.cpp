@@ -106,13 +106,19 @@ AudioLimiterParams limiter()
 AudioAecParams echo_canceller()
 {
     AudioAecTuning aec{};
+    // 50 ms, from just before the earliest echo on: the filters spend none of their span on nothing.
+    // An echo that comes sooner than this is cancelled far worse.
+    aec.refDelayMs = 3;
     aec.partitionsExtra = 2;
-    aec.kalmanAlways = 1;
-    aec.nlmsStepMode = 1;
-    aec.resLevel = 100;
+    aec.kalmanAlways = 1;  // 2 to 3 dB more from the filters
+    aec.nlmsStepMode = 1;  // with 0 the NLMS filter learns too slowly, with 2 from the near talker too
+    // With less, the echo of a word's end passes for a near talker; with more, a soft one for echo.
+    aec.resLevel = 110;
+    // While the near end is present, the filters' output passes as it is up to 4 kHz.
     aec.postByteC = 128;
-    aec.postStepA = aec.postStepD = 14;
-    aec.dtdMicLevel = 200;
+    aec.hnlmFlagA = 1;
+    aec.postStepA = aec.postStepD = 14;  // never: sparing the low bins lets echo through and gains nothing
+    aec.dtdMicLevel = 4 * 50;
     return aec_pack_params(aec);
 }
 
@@ -209,14 +215,13 @@ AudioVoiceParams handset(int32_t)
     set.common = pack_common_param(handset_common());
     set.enables.up |= kVoiceUpMc;
     set.mc = microphone_watch();
-    set.enables.up |= kVoiceUpTmnr;
+    set.enables.up |= kVoiceUpAec | kVoiceUpTmnr;
     set.enables.down |= kVoiceDnAnr;
+    set.aec = echo_canceller();
     set.reducer.tmnr = tmnr_pack_params(two_mic_reducer());
     set.anrUp = anr_pack_params(one_mic_reducer_up());
     set.anrDn = anr_pack_params(one_mic_reducer_down());
     set.fmp = kComfortNoise;
-    set.enables.up |= kVoiceUpAec;
-    set.aec = echo_canceller();
     return set;
 }
 

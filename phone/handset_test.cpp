@@ -115,7 +115,7 @@ TEST(Handset, AWholeCallGivesTheSameBitsEverywhere)
     EXPECT_NEAR(signals::level_db(played, kRate, 1, 3), -20, 8);
     EXPECT_NEAR(signals::level_db(sent, kRate, 3.2, 5), -26, 8);
     EXPECT_EQ(checksum(played), 2692947434u);
-    EXPECT_EQ(checksum(sent), 357780687u);
+    EXPECT_EQ(checksum(sent), 4160524555u);
 }
 
 }  // namespace

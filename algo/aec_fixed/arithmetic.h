@@ -107,6 +107,13 @@ inline int64_t blended(int64_t old, int64_t fresh, int32_t keep_q31)
     return fresh + share_of(old - fresh, keep_q31);
 }
 
+// As normalise, but rounded down, for a value that is not negative.
+inline Normalised leading_word(int64_t value)
+{
+    const int norm = std::countl_zero(static_cast<uint64_t>(value)) - 1;
+    return {high32(value << norm), norm};
+}
+
 // num * 2^q / den by the table of reciprocals, clamped. A divisor below 1 counts as 1,
 // a dividend below 0 as 0.
 inline int64_t ratio64(int64_t num, int64_t den, int q)
@@ -115,7 +122,11 @@ inline int64_t ratio64(int64_t num, int64_t den, int q)
 }
 inline int32_t ratio32(int64_t num, int64_t den, int q)
 {
-    return sat32(ratio64(num, den, q));
+    // Mantissas that are cut off need no clamping, and nor does a product that only moves right.
+    const Normalised a = leading_word(std::max<int64_t>(num, 0));
+    const Normalised b = leading_word(std::max<int64_t>(den, 1));
+    const int64_t product = int64_t{a.mantissa} * recip_q30(b.mantissa);
+    return static_cast<int32_t>(std::min<int64_t>(product >> std::clamp(61 + a.norm - b.norm - q, 0, 63), kMax32));
 }
 
 // The sum of power(bin) / 2^shift over a band.

@@ -30,12 +30,18 @@ int16_t coherence_of(int64_t re, int64_t im, int64_t x_power, int64_t y_power)
     if (x_power < 1 || y_power < 1) {
         return re != 0 || im != 0 ? kMax16 : int16_t{0};
     }
-    const int norm = std::min(headroom64(re), headroom64(im));
-    const int x_norm = headroom64(x_power);
-    const int y_norm = headroom64(y_power);
-    const int64_t square = power64(high32(re << norm), high32(im << norm));
-    const int64_t product = int64_t{high32(x_power << x_norm)} * high32(y_power << y_norm);
-    return sat16(ratio64(square, product, 15 + x_norm + y_norm - 2 * norm));
+    const int norm = headroom64((re < 0 ? ~re : re) | (im < 0 ? ~im : im));
+    const Normalised x = leading_word(x_power);
+    const Normalised y = leading_word(y_power);
+    const int64_t short_re = (re << norm) >> 33;
+    const int64_t short_im = (im << norm) >> 33;
+    const int64_t square = (short_re * short_re + short_im * short_im) >> 30;
+    // The product of two mantissas lacks one bit at most.
+    const int64_t product = int64_t{x.mantissa} * y.mantissa;
+    const int lacking = product < int64_t{1} << 61 ? 1 : 0;
+    const int64_t quotient = square * recip_q30(static_cast<int32_t>(product >> (31 - lacking)));
+    const int shift = 45 + 2 * norm - x.norm - y.norm - lacking;
+    return static_cast<int16_t>(std::min<int64_t>(quotient >> std::clamp(shift, 0, 63), kMax16));
 }
 
 }  // namespace

@@ -152,7 +152,7 @@ void AecHnlmGain(AudioAecState* state)
     for (int k = 0; k < bins; ++k) {
         const int64_t found = s.echoPowAdapt[k] <= s.micPowAdapt[k] ? s.echoPowAdapt[k] : 0;
         const int64_t left = scaled(s.farPowAdapt[k], multipliers_q15[k], 15) - found;
-        const int16_t now_q15 = sub16(kMax16, sat16(ratio64(left, s.errPowAdapt[k], 15)));
+        const int16_t now_q15 = sub16(kMax16, sat16(ratio32(left, s.errPowAdapt[k], 15)));
         int16_t& gain_q15 = state->post.hnlmGain[k];
         gain_q15 = now_q15 > gain_q15 ? add16(mul_q15(gain_q15, kHnlmRiseKeepQ15), mul_q15(now_q15, kHnlmRiseTakeQ15))
                                       : now_q15;

@@ -34,8 +34,10 @@ void AecGainCalculation2(const AudioAecState* state, const int32_t* xi_q15, int1
     const int bins = state->binCount;
     const int16_t least_q15 = state->post.postGainMin;
     for (int k = 0; k < bins; ++k) {
-        const int32_t gain_q31 = divide_q(xi_q15[k], add32(xi_q15[k], kMax16), 31);
-        gain_q15[k] = std::max(sat16(shr_round32(gain_q31, 16)), least_q15);
+        const int32_t xi = std::clamp(xi_q15[k], 0, kMax32 - kMax16);
+        const int norm = headroom32(xi + kMax16);
+        const auto gain_q16 = static_cast<int32_t>((int64_t{xi} * recip_q30((xi + kMax16) << norm)) >> (45 - norm));
+        gain_q15[k] = std::max(sat16((gain_q16 + 1) >> 1), least_q15);
     }
 }
 
