@@ -233,6 +233,14 @@ AudioVoiceParams handset_with_faulty_microphone(int32_t rate)
     std::swap(common.slotInput[0], common.slotInput[1]);
     std::swap(common.slotOrder[0], common.slotOrder[1]);
     set.common = pack_common_param(common);
+    // It hears the talker some 12 dB weaker, and in noise too faintly for the AGC to lift them. So 10 dB are
+    // added behind the AGC, which aims as much lower.
+    constexpr int8_t kLiftDb = 10;
+    AudioAgcTuning agc = unpack_agc_params(set.agcUp);
+    agc.targetQuarterDb -= 4 * kLiftDb;
+    agc.quietTalkerDb -= kLiftDb;
+    set.agcUp = pack_agc_params(agc);
+    set.drcUp.makeupQuarterDb = 4 * kLiftDb;
     if ((set.enables.up & kVoiceUpTmnr) != 0) {
         set.enables.up ^= kVoiceUpTmnr | kVoiceUpAnr;
     }
