@@ -114,4 +114,37 @@ TEST(FixedCompressor, CrossFadesItsGainsBinByBin)
     EXPECT_EQ(zelvo_common_db2decimal(200, 20, 0, 10), INT32_MAX);
 }
 
+TEST(FixedCompressor, CanLayItsOwnGainsWithoutADesign)
+{
+    Compressor compressor({0, 0, 0});
+    DdrcCompressor& gate = compressor.gate();
+    gate.bands[2].gain_q26 = 1 << 25;  // bins 27 to 53
+    for (const int16_t enabled : {0, 1}) {
+        gate.enabled = enabled;
+        std::vector<int32_t> spectrum(514, 10000);
+        Zelvo_D_DRC_compressor_post(spectrum.data(), &gate, 512);
+        for (const auto& [bin, value] : {std::pair(21, 10000), {30, 5000}, {48, 5000}, {57, 10000}, {256, 10000}}) {
+            EXPECT_EQ(spectrum[2 * bin], enabled != 0 ? value : 10000) << bin;
+        }
+    }
+}
+
+TEST(FixedCompressor, ItsVectorArithmeticClamps)
+{
+    const int32_t bins[] = {3, -4, INT32_MIN, INT32_MIN};
+    std::array<int64_t, 2> powers{};
+    Zelvo_D_DRC_int64_vec_power_cplx_int32(powers.data(), bins, 2);
+    EXPECT_EQ(powers, (std::array<int64_t, 2>{50, INT64_MAX}));
+
+    const int64_t terms[] = {50, -8, INT64_MAX};
+    EXPECT_EQ(Zelvo_D_DRC_int64_vec_sum_int64(terms, 2), 42);
+    EXPECT_EQ(Zelvo_D_DRC_int64_vec_sum_int64(terms, 3), INT64_MAX);
+
+    const int32_t values[] = {1000, -3, INT32_MIN};
+    const int32_t gains_q26[] = {3 << 26, 1 << 25, 2 << 26};
+    std::array<int32_t, 3> products{};
+    Zelvo_D_DRC_int32_vec_mult_shl_int32_int32(products.data(), values, gains_q26, 31 - 26, 3);
+    EXPECT_EQ(products, (std::array{3000, -2, INT32_MIN}));
+}
+
 }  // namespace

@@ -388,4 +388,31 @@ TEST(FixedAgcLeveller, ItsRuleLiftsAQuietTalkerAndLetsGoInSilence)
     EXPECT_EQ(ZelvoAgcVolApply(&leveller.state, nullptr, nullptr), kAudioAgcVolGuardBroken);
 }
 
+TEST(FixedAgcLeveller, ItsParametersSetTheTargetAndBothLimits)
+{
+    // The record's Q24 is read as Q25, which halves it, and the limits are halved once more. The tone lies at -10 dB
+    // on the meter's scale, and the gain settles at half its distance from the target.
+    const struct {
+        int target_db, max_gain_db, max_attenuation_db;
+        double gain_db;
+    } cases[] = {{-6, 100, 100, 15}, {-6, 12, 100, 3}, {-126, 100, 24, -6}};
+    for (const auto& c : cases) {
+        Leveller leveller(kRateIndex16k);
+        AudioAgcVolParams params = {{}, c.target_db << 24, c.max_gain_db << 24, c.max_attenuation_db << 24};
+        ASSERT_EQ(ZelvoAgcVolSetParams(&leveller.state, &params), kAudioAgcVolOk);
+        EXPECT_EQ(params.targetDb_q24, (c.target_db + 46) << 24);
+        leveller.state.ruleEnabled = 1;
+        leveller.hear_tone(300, -33);
+        EXPECT_NEAR(leveller.state.gainDb_q10 / 1024.0, c.gain_db, 0.3) << &c - cases;
+    }
+}
+
+TEST(FixedAgcLeveller, FindsTheLargestMagnitude)
+{
+    const int32_t values[] = {5, -9, 7, 11, 0, INT32_MIN};
+    for (const auto& [count, largest] : {std::pair(0, 0), {2, 9}, {4, 11}, {6, INT32_MAX}}) {
+        EXPECT_EQ(ZelvoAgcLookupMaxValue(values, count), largest);
+    }
+}
+
 }  // namespace
