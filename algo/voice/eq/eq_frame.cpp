@@ -292,8 +292,7 @@ int32_t AudioEqFirGetParams(const AudioEqFirState* state, AudioEqFirParams* para
     std::copy_n(s.gainsDb, kAudioEqBands, params->gainsDb);
     for (int band = kAudioEqBands; band < s.bands; band += 2) {
         params->highGainBits[(band - kAudioEqBands) / 2] =
-            static_cast<uint8_t>(bit_field::put(high_gain_step(s.gainsDb[band]), 0, 4) |
-                                 bit_field::put(high_gain_step(s.gainsDb[band + 1]), 4, 4));
+            bit_field::nibbles(high_gain_step(s.gainsDb[band]), high_gain_step(s.gainsDb[band + 1]));
     }
     params->extraDelayMs = static_cast<uint8_t>(direction != 0 ? s.extensionMs - kShortestDownlinkExtensionMs : 0);
     params->equaliseTones = s.tonesPass ? 0 : 1;

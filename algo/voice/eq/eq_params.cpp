@@ -8,6 +8,7 @@
 using bit_field::flag;
 using bit_field::get;
 using bit_field::get_signed;
+using bit_field::nibbles;
 using bit_field::put;
 
 namespace {
@@ -16,11 +17,6 @@ namespace {
 constexpr int kLowerKneesBit = 0;
 constexpr int kUpperKneesBit = 24;
 constexpr int kLowerGainsBit = 48;
-
-uint8_t nibbles(int low, int high)
-{
-    return static_cast<uint8_t>(put(low, 0, 4) | put(high, 4, 4));
-}
 
 AudioDynamicEqParams pack_dynamic(const AudioDynamicEqTuning& dynamic, const AudioWhisperEqTuning& whisper)
 {

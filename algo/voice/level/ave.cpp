@@ -27,11 +27,6 @@ int32_t check(const AudioAveParams& params, const AudioAveTuning& tuning)
     return tuning.fixedLeadDb < -30 || tuning.fixedLeadDb > 40 ? kAudioAveBadFixedLead : kAudioAveOk;
 }
 
-uint8_t nibbles(int low, int high)
-{
-    return static_cast<uint8_t>(bit_field::put(low, 0, 4) | bit_field::put(high, 4, 4));
-}
-
 uint8_t doubled(uint8_t value)
 {
     return static_cast<uint8_t>(2 * value);
@@ -41,7 +36,7 @@ uint8_t doubled(uint8_t value)
 
 AudioAveParams pack_ave_params(const AudioAveTuning& tuning)
 {
-    using bit_field::put;
+    using namespace bit_field;
     AudioAveParams params{};
     params.boostBits = nibbles(tuning.wantedLeadDb / 2, tuning.maxBoostDb);
     for (int pair = 0; pair < kAudioAveBands / 2; ++pair) {

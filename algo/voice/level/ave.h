@@ -1,10 +1,10 @@
 // The noise-adaptive volume: raises the downlink, band by band, when it is noisy at the near
 // end. It only decides the gains; the equaliser, which must be on, applies them to the next frame.
 //
-//   class of the near end's noise   below the lower one   up to the upper one   above it
-//   boost                           falls to 0            what the far end's speech lacks of its wanted lead
-//   a band's gain                   as above the upper    the boost, to 3 dB    the boost, the band's own need, the
-//   tilt
+//   class of the noise    boost                                       a band's gain
+//   below the lower one   falls to 0                                  the boost, the band's own need, the tilt
+//   up to the upper one   what the far end lacks of its wanted lead   the boost, 3 dB at most
+//   above it              the same                                    the boost, the band's own need, the tilt
 //
 // The uplink's noise reducer measures the noise, so one object must serve both directions;
 // without that, only the fixed mode does anything. For 30 s after the echo canceller has

@@ -27,4 +27,9 @@ constexpr uint64_t put(int value, int first, int width)
     return (static_cast<uint64_t>(value) & ((1u << width) - 1)) << first;
 }
 
+constexpr uint8_t nibbles(int low, int high)
+{
+    return static_cast<uint8_t>(put(low, 0, 4) | put(high, 4, 4));
+}
+
 }  // namespace bit_field

@@ -168,6 +168,7 @@ int32_t AudioMcApply(AudioMcState* state, AudioCommonState* common, uint8_t hfnr
     }
     const int mic_count = common->param.micNum;
     if (outside(mic_count, 2, kMics)) {
+        end_switches(*state);
         return kAudioMcOk;
     }
     const int16_t* frames[kMics];

@@ -113,7 +113,7 @@ TALKWELL_API int32_t AudioMcInit(AudioMcState* state, uint16_t ignored);
 // Resets nothing: a verdict whose judgement is switched off stays as it is.
 TALKWELL_API int32_t AudioMcSetParams(AudioMcState* state, const AudioMcParams* params);
 TALKWELL_API int32_t AudioMcGetParams(const AudioMcState* state, AudioMcParams* params);
-// Does nothing with fewer than two microphones. Neither the gains nor the trace are read.
+// With one microphone it only ends the switches. Neither the gains nor the trace are read.
 TALKWELL_API int32_t AudioMcApply(AudioMcState* state, AudioCommonState* common, uint8_t hfnr_enabled,
                                   const int16_t* hf_gains, int8_t device_mode, AudioMaintainTrace* trace,
                                   void* scratch);

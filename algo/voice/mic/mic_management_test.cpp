@@ -31,8 +31,8 @@ AudioVoiceParams watching(uint8_t judgements, int mics = 2)
     set.mc.disabledQuietDb = -70;
     change_common(set, [&](AudioCommonParam& common) {
         common.micNum = static_cast<uint8_t>(mics);
-        for (uint8_t slot = 0; slot < mics; ++slot) {
-            common.slotInput[slot] = slot;
+        for (uint8_t slot = 0; slot < kCommonMaxMics; ++slot) {
+            common.slotInput[slot] = slot < mics ? slot : 0;
         }
     });
     return set;
@@ -189,7 +189,7 @@ TEST(MicManagement, BlendsOverToTheMicrophoneWithLessEcho)
 
 TEST(MicManagement, ASwitchEndsWithItsRuleOrItsMicrophone)
 {
-    for (const AudioVoiceParams& next : {watching(0, 3), switching(2, 2)}) {
+    for (const AudioVoiceParams& next : {watching(0, 3), switching(2, 2), switching(1, 2)}) {
         TestChain chain(switching(3, 2));
         const AudioMcState& mc = chain.state->mc;
         chain.send(talker({-12, -12, 0}, 3));

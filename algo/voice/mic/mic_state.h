@@ -129,6 +129,7 @@ static_assert(sizeof(AudioMcState) <= kAudioMcStateBytes);
 namespace fixed_mc {
 
 void run_switches(AudioMcState& state, AudioCommonState& common);
+void end_switches(AudioMcState& state);
 
 }  // namespace fixed_mc
 

@@ -55,14 +55,25 @@ std::optional<AudioMcPair> pair_of(const AudioMcState& state, const AudioMcSwitc
     return rule.on && is_mic(pair.current) && is_mic(pair.candidate) ? std::optional{pair} : std::nullopt;
 }
 
-// The state outlives parameter sets: a switch that can't run any more must be undone, here and below.
+// The state outlives parameter sets: a switch that can't run any more must be undone.
+void end_no_echo_switch(AudioMcState& state)
+{
+    state.noEchoSwitchState = 0;
+    state.noEchoCount = 0;
+}
+
+void end_echo_switch(AudioMcState& state)
+{
+    state.echoSwitchState = state.echoSwitchPulse = state.echoSwitchActive = 0;
+    state.echoCount = 0;
+}
+
 void run_no_echo_switch(AudioMcState& state)
 {
     const AudioMcSwitch rule = unpack_mc_switch(state.params.noEchoSwitchBits);
     const std::optional<AudioMcPair> pair = pair_of(state, rule);
     if (!pair) {
-        state.noEchoSwitchState = 0;
-        state.noEchoCount = 0;
+        end_no_echo_switch(state);
     } else if (state.farEndActive == 0 && state.periodic == 1) {
         AudioMcCheckNoEchoMicSwitch(&state, pair->current, pair->candidate,
                                     ZELVO_MC_NO_ECHO_SWITCH_TAB[rule.thresholdIndex]);
@@ -75,8 +86,7 @@ void run_echo_switch(AudioMcState& state, AudioCommonState& common)
     const AudioMcSwitch rule = unpack_mc_switch(state.params.echoSwitchBits);
     const std::optional<AudioMcPair> pair = pair_of(state, rule);
     if (!pair) {
-        state.echoSwitchState = state.echoSwitchPulse = state.echoSwitchActive = 0;
-        state.echoCount = 0;
+        end_echo_switch(state);
         return;
     }
     AudioMcCheckEchoSwitch(&state, pair->current, pair->candidate, ZELVO_MC_NO_ECHO_SWITCH_TAB[rule.thresholdIndex]);
@@ -96,6 +106,12 @@ void fixed_mc::run_switches(AudioMcState& state, AudioCommonState& common)
 {
     run_no_echo_switch(state);
     run_echo_switch(state, common);
+}
+
+void fixed_mc::end_switches(AudioMcState& state)
+{
+    end_no_echo_switch(state);
+    end_echo_switch(state);
 }
 
 extern "C" {
