@@ -11,10 +11,13 @@
 // a quiet room. Bins that wind has hit can be repaired first. At 32 kHz the upper half of the
 // spectrum has a small reducer of its own.
 //
-// It reads the microphones' own spectra, not the echo canceller's: while the far end talks,
-// FMP limits its result to that. Both spectra are brought to exponent 6 in place, and are
-// changed by calibration and wind repair. The caller owns the state, which may not be moved,
-// and the scratch.
+// The talker should be clearly louder at the main microphone. One who is as loud at the second
+// gets into the reference wherever no harmonics are found, and loses 3 to 5 dB in loud noise.
+//
+// It reads the microphones' own spectra, not the echo canceller's: FMP limits its result to that,
+// but not in frames in which the far end counts as silent (below about -45 dBFS): their echo is sent.
+// Both spectra are brought to exponent 6 in place, and are changed by calibration and wind repair.
+// The caller owns the state, which may not be moved, and the scratch.
 #pragma once
 
 #include <cstdint>
@@ -78,7 +81,9 @@ struct MmhesTuning {
     uint8_t voicingStep = 0;          // least evidence for a pitch: 0.45 + step / 200; 0...15
 
     // ---- Noise reference ----
-    int8_t uncertaintyStep = 0;     // how readily leaked speech is taken out of it: 0.05 + step / 100; -5...95
+    // How readily leaked speech is taken out of it: 0.05 + step / 100; -5...95. The top step gives a talker
+    // who is equally loud at both microphones 1 to 2 dB back, and leaves 3 to 4 dB more babble.
+    int8_t uncertaintyStep = 0;
     int8_t referenceKeepStep = -4;  // smoothing of its scale: 0.995 + 0.003887 step; at most 1
 
     // ---- One microphone or two. Levels are 10 log10 of magnitudes: one unit is 2 dB. ----
