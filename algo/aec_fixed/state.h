@@ -132,6 +132,13 @@ inline bool far_end_is_loud(const AudioAecState& state)
     return state.stats.farDb > state.stats.farActiveDb;
 }
 
+// The near end has talked alone for long enough to trust nearSpeechDb.
+inline bool near_level_is_known(const AecStatistics& stats)
+{
+    constexpr int kLeastFrames = 21;
+    return stats.nearLevelCount >= kLeastFrames;
+}
+
 // The error follows the microphone more closely than it does with echo alone.
 inline bool near_end_is_present(const AudioAecState& state)
 {

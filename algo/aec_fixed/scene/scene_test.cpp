@@ -43,6 +43,31 @@ TEST(FixedAecScene, CoherenceEndsAtZeroInSilence)
     EXPECT_EQ(aec->stats.cohErrMicMax, 0);
 }
 
+TEST(FixedAecScene, TheAdaptivePowersForgetFasterWhileTheFarEndChanges)
+{
+    constexpr int kTopBin = aec_fixed::kMaxBins - 1;
+    constexpr int64_t kFarPower = 6000 * 6000;
+    // The far end's power over its average, and what is then left of 2^15 in a silent bin.
+    for (const auto& [ratio, kept_q15] :
+         {std::pair(0.00001, 8192), {0.5, 16383}, {1.0, 24575}, {1.5, 16383}, {2.0, 8192}, {100.0, 8192}}) {
+        TestAec aec;
+        const int32_t silent[aec_fixed::kSpectrumWords] = {};
+        int32_t far[aec_fixed::kSpectrumWords] = {};
+        int64_t work[aec_fixed::kWorkBytes / sizeof(int64_t)];
+        int32_t error[aec_fixed::kSpectrumWords] = {};
+        far[2 * kTopBin] = 6000;
+        aec->frame.far = far;
+        aec->frame.mic = silent;
+        aec->frame.error = error;
+        aec->frameCount = 1;
+        const AecStatistics& s = aec->stats;
+        s.farPowAdapt[kTopBin] = s.echoPowAdapt[kTopBin] = std::llround(kFarPower / ratio);
+        s.errPowAdapt[kTopBin] = 32768;
+        AecCoefficient2(aec.state(), work, silent);
+        EXPECT_NEAR(static_cast<double>(s.errPowAdapt[kTopBin]), kept_q15, 1) << ratio;
+    }
+}
+
 TEST(FixedAecScene, FindsThePitchOfAVoiceAndNoneInNoise)
 {
     for (const int16_t rate_index : {kRateIndex8k, kRateIndex16k}) {

@@ -14,7 +14,6 @@ constexpr int16_t kSteadyKeepQ15 = 24575;  // 0.75
 // ---- Noise ----
 constexpr Band kVoiceBand = {3, 19};  // 100 ... 600 Hz
 constexpr int16_t kNoiseMode = 2;
-constexpr int kNearLevelKnownFrames = 20;
 constexpr int16_t kSpeechOverFloor = db_q8(15);
 constexpr int16_t kSpeechOverNoise = db_q8(14);
 constexpr int16_t kFarOverNoise = db_q8(24);
@@ -139,8 +138,7 @@ void track_levels(AudioAecState& state)
 bool error_holds_speech(const AudioAecState& state)
 {
     const AecStatistics& s = state.stats;
-    const bool above_floor =
-        s.errLowDb >= s.errLowFloorDb + kSpeechOverFloor && s.nearLevelCount > kNearLevelKnownFrames;
+    const bool above_floor = s.errLowDb >= s.errLowFloorDb + kSpeechOverFloor && near_level_is_known(s);
     return (s.nearVad != 0 || above_floor || state.pitchLag != 0) &&
            s.noiseLowDb <= s.errLowSmoothDb - kSpeechOverNoise;
 }

@@ -20,7 +20,6 @@ constexpr int32_t kFairlyCloseKeepQ31 = q31(0.999);
 
 // ---- Handset and headset ----
 constexpr int kEnvelopeKnownFrames = 10;
-constexpr int kNearLevelKnownFrames = 20;
 constexpr int16_t kSpeechOverFloor = db_q8(15);
 constexpr int16_t kLingeringOverFloor = db_q8(10);
 constexpr int16_t kLingeringOverNoise = db_q8(20);
@@ -102,7 +101,7 @@ bool surely_echo_alone(const AecStatistics& s, const AecTalk& t)
     const bool error_is_low = error_is_near_its_floor(s);
     const bool much_is_left = s.errOverNoise == 1 && s.micErrDiffDb <= kRemovingMuch;
     return (t.envCount > kEnvelopeKnownFrames && a_distance_is_at_its_envelope(s, t)) ||
-           (error_is_low && s.cohFarMicMax > kVeryCoherentQ15 && s.nearLevelCount > kNearLevelKnownFrames) ||
+           (error_is_low && s.cohFarMicMax > kVeryCoherentQ15 && near_level_is_known(s)) ||
            (!much_is_left && s.cohFarMicLow > (error_is_low ? kHalfCoherentQ15 : kCoherentQ15));
 }
 
@@ -110,9 +109,8 @@ bool surely_echo_alone(const AecStatistics& s, const AecTalk& t)
 bool near_talker_is_heard(const AudioAecState& state)
 {
     const AecStatistics& s = state.stats;
-    const bool error_is_loud =
-        (far_end_is_loud(state) && s.micErrDiffDb < kRemovingLittle) ||
-        (s.nearSpeechDb - s.errDb < kBelowNearSpeech && s.nearLevelCount > kNearLevelKnownFrames);
+    const bool error_is_loud = (far_end_is_loud(state) && s.micErrDiffDb < kRemovingLittle) ||
+                               (s.nearSpeechDb - s.errDb < kBelowNearSpeech && near_level_is_known(s));
     return error_is_loud && s.cohFarMicLow <= kForeignQ15 && state.output.quietOutState == kAecOutputIsSpeech;
 }
 
