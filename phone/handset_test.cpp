@@ -88,6 +88,24 @@ TEST(Handset, TakesTheFarEndsNoiseButNotItsRingingTone)
     EXPECT_NEAR(signals::level_db(played, kRate, 4, 5), -20, 1);
 }
 
+TEST(Handset, KeepsTheBackgroundWhileTheFarEndTalks)
+{
+    constexpr int kRate = 16000;
+    const Signal far_end = signals::followed_by(signals::silence(kRate, 4), signals::speech(kRate, 3, 2, -20));
+    const auto microphone = [&](uint32_t seed) {
+        return signals::mix(
+            signals::heard_in({.seed = seed, .delay_ms = 2, .rt60_s = 0.03, .gain_db = -15}, far_end, kRate),
+            signals::noise(kRate, 7, seed, -52, 0.5));
+    };
+    forget_earlier_calls();
+    HandsetCall call(example_phone::handset(kRate), kRate);
+    const Signal sent = call.send({microphone(1), microphone(2)}, {far_end});
+    const double background_db = signals::level_db(sent, kRate, 3, 4);
+    for (double from_s = 5; from_s < 7; from_s += 0.25) {
+        EXPECT_NEAR(signals::level_db(sent, kRate, from_s, from_s + 0.25), background_db, 3) << from_s;
+    }
+}
+
 // A checksum changes only with the sound: when that is meant, take the new one.
 TEST(Handset, AWholeCallGivesTheSameBitsEverywhere)
 {
@@ -115,7 +133,7 @@ TEST(Handset, AWholeCallGivesTheSameBitsEverywhere)
     EXPECT_NEAR(signals::level_db(played, kRate, 1, 3), -20, 8);
     EXPECT_NEAR(signals::level_db(sent, kRate, 3.2, 5), -26, 8);
     EXPECT_EQ(checksum(played), 2692947434u);
-    EXPECT_EQ(checksum(sent), 4160524555u);
+    EXPECT_EQ(checksum(sent), 2707280079u);
 }
 
 }  // namespace

@@ -3,6 +3,8 @@
 //   handset      echo canceller - TMNR or ANR ------------ comfort noise
 //   hands-free   echo canceller - MMHF or ANR - HFNR ----- comfort noise
 //   headset      echo canceller - WNR - ANR or MMHES ----- comfort noise
+//
+// TMNR and MMHES take the microphones' spectra, not the canceller's; the last stage joins the two results.
 #include "algo/common/fixed/fixmath.h"
 #include "algo/voice/chain.h"
 

@@ -63,8 +63,8 @@ void fill_emptied_bins(const AudioFmpState& state, AudioFmpStruPara& para, int p
     }
 }
 
-// Behind the other reducers, which may bring echo back from a second microphone: no
-// bin stays above the canceller's, and noise stands in for what it loses.
+// Behind the reducers that work on the microphones themselves, echo and all: no bin
+// stays above the canceller's, and noise stands in for what it loses.
 void limit_to_canceller(const AudioFmpState& state, AudioFmpStruPara& para, int phase_offset, int exponent)
 {
     auto& list = *static_cast<FmpScratch*>(para.scratch_base);

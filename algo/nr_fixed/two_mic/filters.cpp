@@ -183,14 +183,14 @@ void TMNR_GetMicData(AudioTmnrState* state, AudioCommonState* common, int32_t* m
     if (common->param.micNum < 2) {  // nobody has filled it
         std::fill_n(second, words, 0);
     }
-    align(main, words, common->aecOutExp);
+    align(main, words, common->mic[0].exponent);
     align(second, words, common->mic[1].exponent);
     if (has_third) {
         align(third, low_band_words, common->mic[2].exponent);
     } else {
         std::copy_n(main, low_band_words, third);
     }
-    common->aecOutExp = common->mic[1].exponent = common->mic[2].exponent = kTmnrExponent;
+    common->mic[0].exponent = common->mic[1].exponent = common->mic[2].exponent = kTmnrExponent;
 
     if (tmnr_goes_by_level(*state)) {
         cancel_in_low_bins(*state, main, second, work);

@@ -314,8 +314,12 @@ void TMNR_CalcGainRatio(AudioTmnrState* state, int16_t* gains_q15)
 void TMNR_MMNR(AudioTmnrState* state, AudioCommonState* common, AudioMaintainTrace* /*trace*/, void* work)
 {
     state->features = features_of_frame(*state, *common);
-    Frame f = {
-        *state, *common, aligned_work<int32_t>(work), common->aecOut, common->mic[1].spectrum, common->mic[2].spectrum};
+    Frame f = {*state,
+               *common,
+               aligned_work<int32_t>(work),
+               common->mic[0].spectrum,
+               common->mic[1].spectrum,
+               common->mic[2].spectrum};
 
     compare_microphones(f);
     find_harmonics_and_wind(f);

@@ -142,7 +142,7 @@ TEST(TmnrSound, At32KhzTheUpperBandLosesItsNoiseAndKeepsAHiss)
         const auto energy = [](const int32_t* spectrum) {
             return static_cast<double>(fix::energy2_64(spectrum + kHighBandFirstWord + 64, 400));
         };
-        gains_db.push_back(10 * std::log10(energy(tmnr.common().nrOut) / energy(tmnr.common().aecOut)));
+        gains_db.push_back(10 * std::log10(energy(tmnr.common().nrOut) / energy(tmnr.common().mic[0].spectrum)));
     };
     tmnr.run(from_the_mouth(talker, kHighRate) + room_noise(kHighRate, 2.35, -55, 0));
     EXPECT_NEAR(gains_db[190], -18, 4);

@@ -13,8 +13,12 @@
 // coherent. The rest goes by a gain for each bin, smoothed in the cepstrum. Where wind
 // hits the main microphone alone, the second stands in for it.
 //
-// The caller owns the state and the scratch. A frame goes from the shared record's `aecOut`
-// and `mic[1]` to `nrOut`; all three are left at exponent 6.
+// The caller owns the state and the scratch. A frame goes from the shared record's `mic[0]`
+// and `mic[1]` to `nrOut`; all three are left at exponent 6, and `mic[0]` may be changed.
+//
+// The echo canceller must have run before, but its output is not the input: its gains would
+// spoil the comparison of the microphones. So `nrOut` still has echo, and the background
+// under it. FMP then holds each bin down to the canceller's and fills in that background.
 #pragma once
 
 #include <cstdint>

@@ -86,12 +86,12 @@ void TMNR_NoiseReduce_HighBand(AudioTmnrState* state, AudioCommonState* common, 
                                int32_t* work)
 {
     AnrHighBandState& band = state->upper.band;
-    const int32_t* const in = common->aecOut + kHighBandFirstWord;
+    const int32_t* const in = common->mic[0].spectrum + kHighBandFirstWord;
     int32_t* const out = common->nrOut + kHighBandFirstWord;
     write_owner_words(band, state->settings);
 
     const int16_t power_exponent =
-        zelvo_anr_CalcNoisyPow(in, work, kHighBandBins, sat16(2 * common->aecOutExp + 12), nullptr);
+        zelvo_anr_CalcNoisyPow(in, work, kHighBandBins, sat16(2 * common->mic[0].exponent + 12), nullptr);
     Zelvo_ANR_HighBinToBand(work, &band, power_exponent, 0, nullptr);
     const int32_t noise_frame = listen(*state, common->mic[0].highBand);
     const AnrHighBandNoiseParams params = high_band_default_params(band);
@@ -100,8 +100,8 @@ void TMNR_NoiseReduce_HighBand(AudioTmnrState* state, AudioCommonState* common, 
 
     int16_t gains_q15[kHighBandGains] = {low_gains_q15[kTmnrWideBins - 1]};
     Zelvo_ANR_CalcGain_HighBand(&band, &params, gains_q15, 1, nullptr, nullptr, 0, state->frames, 1, nullptr);
-    const int16_t exponent_difference = sub16(common->aecOutExp, common->nrOutExp);
-    TMNR_GainAdjust_HighBin(state, common->aecOut, gains_q15, exponent_difference, work);
+    const int16_t exponent_difference = sub16(common->mic[0].exponent, common->nrOutExp);
+    TMNR_GainAdjust_HighBin(state, common->mic[0].spectrum, gains_q15, exponent_difference, work);
     if (state->level.bypass == 1) {
         std::fill_n(gains_q15, kHighBands, kMax16);
     }
