@@ -292,6 +292,7 @@ void AudioCommonFilterKalman(int32_t* taps_q28, uint32_t* uncertainty_q31, int64
         find_gains(block, uncertainty_q31 + first, error_power + first, gains);
 
         Steps steps{};
+        bool moves = false;
         for (int32_t k = 0, bin = first; k < block.count; ++k, ++bin) {
             if (force == 0 && adapt[bin] == 0) {
                 continue;
@@ -300,9 +301,10 @@ void AudioCommonFilterKalman(int32_t* taps_q28, uint32_t* uncertainty_q31, int64
                 next_uncertainty_q31(uncertainty_q31[bin], gains.explained_share_q31(k, gains.power[k]));
             if (taps_q28 != nullptr) {
                 plan_step(block, taps_q28, k, gains, error + 2 * bin, steps);
+                moves = true;
             }
         }
-        if (taps_q28 != nullptr) {
+        if (moves) {
             move_taps(block, taps_q28, steps);
         }
         find_remaining_shares(block, gains, factor_q31 + first);

@@ -1,5 +1,6 @@
 // Division, square roots and the magnitude of complex values.
 #include "algo/common/alias.h"
+#include "algo/common/fixed/fixblocks.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 
@@ -7,35 +8,52 @@ using namespace fix;
 
 namespace {
 
-constexpr int32_t kDivisionBlock = 64;
+// Below, a loop has one long product at most: joined, they would be of 64 bits by 64, for
+// which there is no vector code.
 
-// One of recip_q30's steps, in products and shifts that vector units have.
-uint32_t refine_recip(uint32_t m, uint32_t x_q30, int dropped_bits)
+// norm32 of a value that is not negative, read off a float's exponent: not every vector unit
+// counts zeros. Without the bit below the highest, the conversion can't round up.
+int32_t norm_by_float(int32_t x)
 {
-    const auto error = static_cast<int32_t>((uint64_t{m} * x_q30) >> dropped_bits);
-    const auto product = static_cast<uint64_t>(int64_t{error} * static_cast<int32_t>(x_q30));
-    const int32_t step = static_cast<int32_t>(product >> 32) >> (29 - dropped_bits);
-    return std::min<uint32_t>(x_q30 - static_cast<uint32_t>(step), kMax32);
+    constexpr int32_t kExponentOfTwo30 = 127 + 30;
+    const int32_t exponent = std::bit_cast<int32_t>(static_cast<float>(x & ~(x >> 1))) >> 23;
+    return x == 0 ? 0 : kExponentOfTwo30 - exponent;
 }
 
-// Nearly all callers divide by magnitudes: the same bits, with all but the norms and the
-// look-ups in a loop that becomes vector code. No divisor is negative, and q is 0...31.
-void divide_block(const int32_t* num, const int32_t* den, int q, int32_t n, int32_t* quotients)
+// One of recip_q30's Newton steps.
+template <int kDroppedBits>
+void refine_recips(const uint32_t* mantissas, int32_t n, uint32_t* x_q30)
 {
-    uint32_t mantissas[kDivisionBlock];
-    uint32_t seeds_q30[kDivisionBlock];
-    uint32_t shifts[kDivisionBlock];
+    int32_t errors[kBlockValues];
     for (int32_t i = 0; i < n; ++i) {
-        const int norm = norm32(den[i]);
-        mantissas[i] = static_cast<uint32_t>(den[i]) << norm;
-        seeds_q30[i] = static_cast<uint32_t>(G_AUDIO_COMMON_TAB_INVQ30[(mantissas[i] >> 23) & 127]);
-        shifts[i] = static_cast<uint32_t>(61 - q - norm);
+        errors[i] = static_cast<int32_t>((uint64_t{mantissas[i]} * x_q30[i]) >> kDroppedBits);
     }
     for (int32_t i = 0; i < n; ++i) {
-        const uint32_t recip = refine_recip(mantissas[i], refine_recip(mantissas[i], seeds_q30[i], 23), 24);
-        const uint64_t product = (uint64_t{static_cast<uint32_t>(abs32(num[i]))} * recip) >> uint64_t{shifts[i]};
-        const auto magnitude = static_cast<int32_t>(std::min<int64_t>(static_cast<int64_t>(product), kMax32));
-        quotients[i] = num[i] < 0 ? -magnitude : magnitude;
+        const auto product = static_cast<uint64_t>(int64_t{errors[i]} * static_cast<int32_t>(x_q30[i]));
+        const int32_t step = static_cast<int32_t>(product >> 32) >> (29 - kDroppedBits);
+        x_q30[i] = std::min<uint32_t>(x_q30[i] - static_cast<uint32_t>(step), kMax32);
+    }
+}
+
+// Nearly all callers divide by magnitudes. No divisor is negative, and q is 0...31.
+void divide_block(const int32_t* num, const int32_t* den, int q, int32_t n, int32_t* quotients)
+{
+    Recips recips;
+    make_recips(den, n, recips);
+    uint32_t sizes[kBlockValues];
+    for (int32_t i = 0; i < n; ++i) {
+        sizes[i] = static_cast<uint32_t>(abs32(num[i]));
+    }
+    for (int32_t i = 0; i < n; ++i) {
+        // The product's two words, shifted right by 0...61.
+        const auto upper = static_cast<uint32_t>((uint64_t{sizes[i]} * recips.value_q30[i]) >> 32);
+        const uint32_t lower = sizes[i] * recips.value_q30[i];
+        const int32_t shift = 61 - q - recips.shift[i];
+        const int32_t within = shift & 31;
+        const uint32_t high = upper >> within;
+        const uint32_t low = (upper << 1 << (31 - within)) | (lower >> within);
+        const uint32_t size = shift >= 32 ? high : high != 0 ? kMax32 : std::min<uint32_t>(low, kMax32);
+        quotients[i] = num[i] < 0 ? -static_cast<int32_t>(size) : static_cast<int32_t>(size);
     }
 }
 
@@ -53,13 +71,13 @@ template <typename Out, typename Clamp>
 void divide_vectors(const int32_t* num, const int32_t* den, int q, int32_t n, Out* out, Clamp clamp)
 {
     const int32_t paired = std::max(n, 0) & ~1;
-    for (int32_t at = 0; at < paired; at += kDivisionBlock) {
-        const int32_t count = std::min(paired - at, kDivisionBlock);
+    for (int32_t at = 0; at < paired; at += kBlockValues) {
+        const int32_t count = std::min(paired - at, kBlockValues);
         int32_t signs = 0;
         for (int32_t i = 0; i < count; ++i) {
             signs |= den[at + i];
         }
-        int32_t quotients[kDivisionBlock];
+        int32_t quotients[kBlockValues];
         if (signs >= 0 && q >= 0 && q <= 31) {
             divide_block(num + at, den + at, q, count, quotients);
         } else {
@@ -74,7 +92,36 @@ void divide_vectors(const int32_t* num, const int32_t* den, int q, int32_t n, Ou
     }
 }
 
+// Three planes over the ratio of the two parts stand in for the root. Q15.
+uint64_t quick_amplitude_q15(const int32_t* z)
+{
+    const auto re = static_cast<uint32_t>(abs32(z[0]));
+    const auto im = static_cast<uint32_t>(abs32(z[1]));
+    const uint32_t larger = std::max(re, im);
+    const uint32_t smaller = std::min(re, im);
+    // Sums, not branches: which plane comes next can't be predicted.
+    const uint32_t below_half = larger >> 1 > smaller ? ~0u : 0u;
+    const uint32_t below_quarter = larger >> 2 > smaller ? ~0u : 0u;
+    const uint32_t larger_weight = 26951 + (below_half & (30879 - 26951)) + (below_quarter & (32584 - 30879));
+    const uint32_t smaller_weight = 18927 - (below_half & (18927 - 11072)) - (below_quarter & (11072 - 4249));
+    return uint64_t{larger_weight} * larger + uint64_t{smaller_weight} * smaller;
+}
+
 }  // namespace
+
+void fix::make_recips(const int32_t* den, int32_t n, Recips& recips)
+{
+    uint32_t mantissas[kBlockValues];
+    for (int32_t i = 0; i < n; ++i) {
+        recips.shift[i] = norm_by_float(den[i]);
+        mantissas[i] = static_cast<uint32_t>(den[i]) << recips.shift[i];
+    }
+    for (int32_t i = 0; i < n; ++i) {
+        recips.value_q30[i] = static_cast<uint32_t>(G_AUDIO_COMMON_TAB_INVQ30[(mantissas[i] >> 23) & 127]);
+    }
+    refine_recips<23>(mantissas, n, recips.value_q30);
+    refine_recips<24>(mantissas, n, recips.value_q30);
+}
 
 int32_t AudioCommonLdivideQ(int32_t num, int32_t den, int16_t q)
 {
@@ -163,22 +210,15 @@ void AudioCommonVecSqrti64(const int64_t* x, int32_t n, int16_t shift_left, int3
 
 void AudioCommonQuickAmplitude(const int32_t* z, uint32_t n, int32_t q, int32_t* out)
 {
-    for (uint32_t i = 0; i < n; ++i) {
-        const int32_t re = abs32(z[2 * size_t{i}]);
-        const int32_t im = abs32(z[2 * size_t{i} + 1]);
-        const int32_t larger = std::max(re, im);
-        const int32_t smaller = std::min(re, im);
-        // Three planes (Q15) over the ratio of the two parts stand in for the root.
-        int32_t larger_weight = 26951;
-        int32_t smaller_weight = 18927;
-        if (larger >> 2 > smaller) {
-            larger_weight = 32584;
-            smaller_weight = 4249;
-        } else if (larger >> 1 > smaller) {
-            larger_weight = 30879;
-            smaller_weight = 11072;
+    if (q > 15) {
+        for (size_t i = 0; i < n; ++i) {
+            out[i] = sat32(shl64(static_cast<int64_t>(quick_amplitude_q15(z + 2 * i)), q - 15));
         }
-        const int64_t sum_q16 = 2 * (int64_t{larger_weight} * larger + int64_t{smaller_weight} * smaller);
-        out[i] = high32(shl64(sum_q16, add32(q, 16)));
+        return;
+    }
+    const int shift = 15 - std::max(q, -48);
+    for (size_t i = 0; i < n; ++i) {
+        out[i] = static_cast<int32_t>(
+            std::min<int64_t>(static_cast<int64_t>(quick_amplitude_q15(z + 2 * i) >> shift), kMax32));
     }
 }

@@ -1,5 +1,6 @@
 // Sines, the arc tangent, a second-order filter section and the design of a
 // crossover.
+#include "algo/common/fixed/fixblocks.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 
@@ -84,29 +85,43 @@ int32_t AudioCommonSincos(uint32_t angle, int32_t* cosine)
 
 // CORDIC the other way round: turns the vector onto the x axis and adds up the
 // angles. Large vectors near the diagonal outgrow 32 bits and lose accuracy.
-int32_t AudioCommonAtan2(int32_t x, int32_t y)
+void fix::angles_of_q25(const int32_t* pairs, int32_t n, int32_t* angles_q25)
 {
-    if (x >= 0 && y == 0) {
-        return 0;
-    }
     constexpr int32_t kPiQ25 = 105414357;
-    const int norm = std::min(norm32(x), norm32(y));
-    int32_t along = shl32(abs32(x), norm) >> 1;
-    int32_t across = shl32(abs32(y), norm) >> 1;
-    int32_t angle = 0;
+    uint32_t along[kBlockValues];
+    int32_t across[kBlockValues];
+    int32_t turned_q25[kBlockValues];
+    for (int32_t k = 0; k < n; ++k) {
+        const int norm = std::min(norm32(pairs[2 * k]), norm32(pairs[2 * k + 1]));
+        along[k] = static_cast<uint32_t>(shl32(abs32(pairs[2 * k]), norm) >> 1);
+        across[k] = shl32(abs32(pairs[2 * k + 1]), norm) >> 1;
+        turned_q25[k] = 0;
+    }
     for (int i = 0; i <= 24; ++i) {
-        const int32_t along_part = across >> i;
-        const int32_t across_part = along >> i;
-        // A factor, not a branch: which way the next turn goes can't be predicted.
-        const int32_t way = (across >> 31) | 1;
-        angle += way * G_AUDIO_COMMON_ATAN2TAB[i];
-        along = sat32(along + int64_t{way} * along_part);
-        across -= way * across_part;  // towards 0 by less than 2^31
+        const int32_t step_q25 = G_AUDIO_COMMON_ATAN2TAB[i];
+        for (int32_t k = 0; k < n; ++k) {
+            // A factor, not a branch: which way the next turn goes can't be predicted.
+            const int32_t way = (across[k] >> 31) | 1;
+            const auto along_part = static_cast<uint32_t>(way * (across[k] >> i));
+            across[k] -= way * static_cast<int32_t>(along[k] >> i);  // towards 0 by less than 2^31
+            along[k] = std::min<uint32_t>(along[k] + along_part, kMax32);
+            turned_q25[k] += way * step_q25;
+        }
     }
-    if (x < 0) {
-        angle = kPiQ25 - angle;
+    for (int32_t k = 0; k < n; ++k) {
+        const int32_t x = pairs[2 * k];
+        const int32_t y = pairs[2 * k + 1];
+        const int32_t upper_q25 = x < 0 ? kPiQ25 - turned_q25[k] : y == 0 ? 0 : turned_q25[k];
+        angles_q25[k] = y < 0 ? -upper_q25 : upper_q25;
     }
-    return y < 0 ? -angle : angle;
+}
+
+[[gnu::flatten]] int32_t AudioCommonAtan2(int32_t x, int32_t y)
+{
+    const int32_t pair[2] = {x, y};
+    int32_t angle_q25 = 0;
+    angles_of_q25(pair, 1, &angle_q25);
+    return angle_q25;
 }
 
 // y = b0 x + s1;  s1 = b1 x - a1 y + s2;  s2 = b2 x - a2 y

@@ -1,6 +1,7 @@
 // Vectors of integers, and levels: decibels to amplitudes and back, the level of
 // a frame, and the spectral gain rule of the noise reducers.
 #include "algo/common/alias.h"
+#include "algo/common/fixed/fixblocks.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 
@@ -132,7 +133,7 @@ void AudioCommonSmoothAmplitude(int32_t* out, const int32_t* a, const int32_t* b
 {
     const int32_t alpha_q31 = alpha_q15 * 65536;
     for (int32_t i = 0; i < n; ++i) {
-        out[i] = add32(b[i], mul_round_q31(sub32(a[i], b[i]), alpha_q31));
+        out[i] = add32(b[i], scale_round_q31(sub32(a[i], b[i]), alpha_q31));
     }
 }
 
@@ -179,12 +180,18 @@ void AudioCommonMapGain(int16_t* gain, const int32_t* xi, const int32_t* gamma, 
     int32_t* const weighted_q15 = work;  // takes the place of the ratio
     AudioCommonVecvec2iLdivideQ(xi, gamma, 15, n, ratio_q15);
 
+    // The roots have a loop of their own, so that the processor overlaps them and the rest becomes vector code.
+    int32_t* const root_q15 = work;
+    for (int32_t i = 0; i < n; ++i) {
+        xi_plus_1_q15[i] = add32(xi[i], 32768);
+    }
+    for (int32_t i = 0; i < n; ++i) {
+        root_q15[i] = sqrt64(add64(mul2_32(xi_plus_1_q15[i], ratio_q15[i]), mul2_32(xi[i], xi[i])) >> 1);
+    }
     const int32_t alpha_q31 = alpha_q15 * 65536;
     const int32_t rest_q31 = sat16(32767 - alpha_q15) * 65536;
     for (int32_t i = 0; i < n; ++i) {
-        xi_plus_1_q15[i] = add32(xi[i], 32768);
-        const int64_t square_q30 = add64(mul2_32(xi_plus_1_q15[i], ratio_q15[i]), mul2_32(xi[i], xi[i])) >> 1;
-        weighted_q15[i] = add32(mul_round_q31(xi[i], rest_q31), mul_round_q31(sqrt64(square_q30), alpha_q31));
+        weighted_q15[i] = add32(scale_round_q31(xi[i], rest_q31), scale_round_q31(root_q15[i], alpha_q31));
     }
     AudioCommonVecvec2sLdivideQ(weighted_q15, xi_plus_1_q15, 15, n, gain);
     for (int32_t i = 0; i < n; ++i) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "algo/common/fixed/fixblocks.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/fixed_frame/idioms.h"
 
@@ -15,20 +16,30 @@ int64_t follow(int64_t mean, int64_t fresh)
     return mean - (mean >> 3) + (fresh >> 3);
 }
 
-// |cross|^2 / (power1 power2) on 31-bit mantissas.
-int16_t coherence_of(int64_t power1, int64_t power2, int64_t cross_re, int64_t cross_im)
+// |cross|^2 / (power1 power2) on 31-bit mantissas, for at most kBlockValues bins.
+void divide_powers(const int64_t* power1, const int64_t* power2, const int64_t* cross, int32_t bins,
+                   int16_t* coherence_q15)
 {
-    if (power1 <= 0 || power2 <= 0) {
-        return 0;
+    int32_t numerators[kBlockValues];
+    int32_t denominators[kBlockValues] = {};
+    int32_t q[kBlockValues];
+    for (int32_t k = 0; k < bins; ++k) {
+        const int norm1 = headroom64(power1[k]);
+        const int norm2 = headroom64(power2[k]);
+        const int cross_norm = std::min(headroom64(cross[2 * k]), headroom64(cross[2 * k + 1]));
+        const int64_t re = high32(cross[2 * k] << cross_norm);
+        const int64_t im = high32(cross[2 * k + 1] << cross_norm);
+        const bool heard = power1[k] > 0 && power2[k] > 0;
+        numerators[k] = heard ? high32((re * re >> 1) + (im * im >> 1)) : 0;  // halved
+        denominators[k] = heard ? high32(int64_t{high32(power1[k] << norm1)} * high32(power2[k] << norm2)) : 0;
+        q[k] = 16 + norm1 + norm2 - 2 * cross_norm;
     }
-    const int norm1 = headroom64(power1);
-    const int norm2 = headroom64(power2);
-    const int cross_norm = std::min(headroom64(cross_re), headroom64(cross_im));
-    const int64_t re = high32(cross_re << cross_norm);
-    const int64_t im = high32(cross_im << cross_norm);
-    const int32_t numerator = high32((re * re >> 1) + (im * im >> 1));  // halved
-    const int32_t denominator = high32(int64_t{high32(power1 << norm1)} * high32(power2 << norm2));
-    return sat16(divide_q(numerator, denominator, 16 + norm1 + norm2 - 2 * cross_norm));
+    Recips recips;
+    make_recips(denominators, bins, recips);
+    for (int32_t k = 0; k < bins; ++k) {
+        const Recip recip = {static_cast<int32_t>(recips.value_q30[k]), recips.shift[k], false};
+        coherence_q15[k] = sat16(divide_by(numerators[k], norm32(numerators[k]), recip, q[k]));
+    }
 }
 
 }  // namespace
@@ -45,15 +56,22 @@ void AudioTmnrCalcCoherence(const int32_t* spectrum1, const int32_t* spectrum2, 
         power2[k] = follow(power2[k], re2 * re2 + im2 * im2);
         cross[2 * k] = follow(cross[2 * k], re1 * re2 + im1 * im2);
         cross[2 * k + 1] = follow(cross[2 * k + 1], im1 * re2 - re1 * im2);
-        coherence_q15[k] = coherence_of(power1[k], power2[k], cross[2 * k], cross[2 * k + 1]);
+    }
+    for (int32_t k = 0; k < bins; k += kBlockValues) {
+        divide_powers(power1 + k, power2 + k, cross + 2 * k, std::min(bins - k, kBlockValues), coherence_q15 + k);
     }
 }
 
 int64_t AudioTmnrSumPower64BitFp(const int32_t* spectrum, int16_t shift, int32_t bins)
 {
+    constexpr int32_t kBlockWords = 4 * kBlockValues;
     int64_t sum = 0;
-    for (int32_t k = 0; k < bins; ++k) {
-        sum = add64(sum, power2_64(shr32(spectrum[2 * k], shift), shr32(spectrum[2 * k + 1], shift)));
+    for (int32_t first = 0; first < 2 * bins; first += kBlockWords) {
+        const int32_t count = std::min(2 * bins - first, kBlockWords);
+        int32_t words[kBlockWords];
+        std::transform(spectrum + first, spectrum + first + count, words,
+                       [shift](int32_t x) { return shr32(x, shift); });
+        sum = add64(sum, energy2_64(words, count));
     }
     return sum;
 }

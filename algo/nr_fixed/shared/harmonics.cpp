@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "algo/common/fft/fft.h"
+#include "algo/common/fixed/fixblocks.h"
+#include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/common/harmonic_tables.h"
 #include "algo/nr_fixed/shared/cepstrum.h"
@@ -67,28 +69,36 @@ int16_t near_harmonic(int pitch, int bin)
     return place_q8 < 64 || place_q8 > 192 ? 1 : 0;
 }
 
-int32_t mean_of(const int32_t* magnitudes, int first, int end)
-{
-    int64_t sum = 0;
-    for (int k = first; k < end; ++k) {
-        sum += magnitudes[k] >> kMeanShift;
+// Short runs and valleys are many, but all of a few lengths: each reciprocal is worked out once.
+struct Means {
+    int32_t of(int32_t sum, int length)
+    {
+        if (length >= std::ssize(known)) {
+            return divide_q(sum, length, 0);
+        }
+        if (known[length].value_q30 == 0) {
+            known[length] = make_recip(length);
+        }
+        return divide_by(sum, norm32(sum), known[length], 0);
     }
-    return divide_q(sat32(sum), end - first, 0);
-}
+
+    Recip known[8] = {};
+};
 
 // Returns the number of runs, and leaves the mean of each and of the valley before it.
 int measure_runs(const int32_t* magnitudes, const int16_t* flags, int end, int32_t* peaks, int32_t* valleys)
 {
+    Means means;
     int runs = 0;
     int edge = 1;
+    int64_t sum = 0;
     for (int k = 1; k <= end; ++k) {
-        if (flags[k] > flags[k - 1]) {
-            valleys[runs] = mean_of(magnitudes, edge, k);
+        if (flags[k] != flags[k - 1]) {
+            (flags[k] != 0 ? valleys[runs] : peaks[runs++]) = means.of(sat32(sum), k - edge);
             edge = k;
-        } else if (flags[k] < flags[k - 1]) {
-            peaks[runs++] = mean_of(magnitudes, edge, k);
-            edge = k;
+            sum = 0;
         }
+        sum += k < end ? magnitudes[k] >> kMeanShift : 0;
     }
     return runs;
 }
@@ -132,7 +142,7 @@ int weigh_evidence(const int32_t* likelihood_q31, int32_t* history_q31)
     int32_t best = 0;
     const int winner = AudioCommonMaxId32Vec(history_q31, 0, kPeriods - 1, &best);
     for (int k = 0; k < kHarmonicsHistoryWords; ++k) {
-        history_q31[k] = mul_round_q31(history_q31[k], kLoserKeepQ31);
+        history_q31[k] = scale_round_q31(history_q31[k], kLoserKeepQ31);
     }
     history_q31[winner] = best;
     return winner;

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "algo/common/fft/fft.h"
+#include "algo/common/fixed/fixblocks.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/analysis.h"
@@ -87,10 +88,14 @@ void make_room_for_products(int32_t* blocks)
 
 void sines_of_bins(const int32_t* cross, int32_t distance_mm, int16_t* sines_q15)
 {
+    int32_t phases_q25[kTmnrDelayBins];
+    for (int first = 0; first < kTmnrDelayBins; first += kBlockValues) {
+        angles_of_q25(cross + 2 * first, std::min(kTmnrDelayBins - first, kBlockValues), phases_q25 + first);
+    }
     int32_t last_q25 = 0;
     int32_t turns_q25 = 0;
     for (int k = 0; k < kTmnrDelayBins; ++k) {
-        const int32_t phase_q25 = AudioCommonAtan2(cross[2 * k], cross[2 * k + 1]);
+        const int32_t phase_q25 = phases_q25[k];
         const int32_t step_q25 = phase_q25 - last_q25;
         if (k > 0 && abs32(step_q25) > kPiQ25) {
             turns_q25 = add32(turns_q25, step_q25 > 0 ? -2 * kPiQ25 : 2 * kPiQ25);

@@ -1,6 +1,7 @@
 // The microphones' spectra on one scale, and the adaptive filters between them.
 #include <algorithm>
 
+#include "algo/common/fixed/fixblocks.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/kalman.h"
@@ -45,8 +46,8 @@ int32_t larger_part(const int32_t* bin)
 
 void scale_bin(int32_t* bin, int32_t factor_q31)
 {
-    bin[0] = mul_round_q31(bin[0], factor_q31);
-    bin[1] = mul_round_q31(bin[1], factor_q31);
+    bin[0] = scale_round_q31(bin[0], factor_q31);
+    bin[1] = scale_round_q31(bin[1], factor_q31);
 }
 
 void measure(const int32_t* spectrum, int bins, int32_t* magnitudes)

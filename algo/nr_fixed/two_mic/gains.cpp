@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "algo/common/fft/fft.h"
+#include "algo/common/fixed/fixblocks.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/nr_fixed/shared/coherence.h"
@@ -111,7 +112,7 @@ void TMNR_DDA(const AudioTmnrState* state, const int32_t* magnitudes, const int3
     const int32_t alpha_q31 = pause == 1 ? settings.pause_alpha_q31 : settings.speech_alpha_q31;
     for (int k = 0; k < bins; ++k) {
         const int32_t now_q15 = sub32(ratio_q15[k], kMax16);
-        const int32_t past_q15 = mul_round_q31(sub32(last_q15[k], now_q15), std::min(alpha_q31, most_alpha_q31[k]));
+        const int32_t past_q15 = scale_round_q31(sub32(last_q15[k], now_q15), std::min(alpha_q31, most_alpha_q31[k]));
         const int32_t speech_q15 = std::max(add32(now_q15, past_q15), kLeastPriorRatioQ15);
         prior_q15[k] = scale_q15(speech_q15, speech_q15);
         posterior_q15[k] = scale_q15(ratio_q15[k], ratio_q15[k]);

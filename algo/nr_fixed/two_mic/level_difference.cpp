@@ -77,18 +77,23 @@ void track_quiet_level(AudioTmnrState& state, int32_t ratio_q15, int32_t main_su
     }
 }
 
+// keep_q15 is not negative, so the result lies between the two.
 int16_t follow_difference(int16_t tracker_q15, int16_t difference_q15, int16_t keep_q15)
 {
-    return sat16(smooth_q15(tracker_q15, difference_q15, keep_q15));
+    return static_cast<int16_t>(difference_q15 + (((tracker_q15 - difference_q15) * keep_q15 + 0x4000) >> 15));
 }
 
 bool nearer_to_speech(int32_t difference_q15, int32_t noise_q15, int32_t speech_q15)
 {
-    if (difference_q15 < noise_q15) {
-        return noise_q15 >= speech_q15;
+    const int32_t way_q15 = speech_q15 - difference_q15;
+    const int32_t span_q15 = std::max(speech_q15 - noise_q15, 1);
+    // The division's own error can decide only where the quotient is within a digit or two of the limit.
+    const int64_t excess_q30 = int64_t{way_q15} * 32768 - int64_t{kFarthestFromSpeechQ15} * span_q15;
+    bool near = excess_q30 < 0;
+    if (std::abs(excess_q30) <= 2 * span_q15) {
+        near = divide_q(way_q15, span_q15, 15) < kFarthestFromSpeechQ15;
     }
-    return difference_q15 > speech_q15 ||
-           divide_q(speech_q15 - difference_q15, std::max(speech_q15 - noise_q15, 1), 15) < kFarthestFromSpeechQ15;
+    return difference_q15 < noise_q15 ? noise_q15 >= speech_q15 : near;
 }
 
 // The mean distance from the mean, over the mean.
@@ -197,21 +202,24 @@ void AudioTmnrCalcIldVad(AudioTmnrState* state, const int16_t* difference_q15, i
         std::fill_n(near, state->bins, kMax16);
         return;
     }
-    const int32_t voicing_q15 = state->pitch.voicing_q15;
-    for (int k = 0; k < state->bins; ++k) {
-        const int16_t now_q15 = difference_q15[k];
-        const int16_t coherence_q15 = state->v.coherence_q15[k];
-        int16_t& noise_q15 = state->v.noise_difference_q15[k];
-        int16_t& speech_q15 = state->v.speech_difference_q15[k];
-
-        int16_t keep_q15 = add16(kNoiseKeepQ15, shr16(coherence_q15, 3));
-        keep_q15 = voicing_q15 <= kNoVoiceQ15 ? mul_round_q15(keep_q15, kHurryQ15) : keep_q15;
-        keep_q15 = noise_q15 >= now_q15 ? mul_round_q15(keep_q15, kHurryQ15) : keep_q15;
-        noise_q15 = follow_difference(noise_q15, now_q15, keep_q15);
-        if (coherence_q15 > kOneSourceQ15 && voicing_q15 >= kTmnrVoicedQ15) {
-            speech_q15 = follow_difference(speech_q15, now_q15, coherence_q15);
-        }
-        near[k] = nearer_to_speech(now_q15, noise_q15, speech_q15) ? kMax16 : int16_t{0};
+    const int bins = state->bins;
+    const bool no_voice = state->pitch.voicing_q15 <= kNoVoiceQ15;
+    const int16_t one_source_q15 = state->pitch.voicing_q15 >= kTmnrVoicedQ15 ? kOneSourceQ15 : kMax16;
+    const int16_t* const coherence_q15 = state->v.coherence_q15;
+    int16_t* const noise_q15 = state->v.noise_difference_q15;
+    int16_t* const speech_q15 = state->v.speech_difference_q15;
+    for (int k = 0; k < bins; ++k) {
+        int16_t keep_q15 = add16(kNoiseKeepQ15, static_cast<int16_t>(coherence_q15[k] >> 3));
+        keep_q15 = no_voice ? mul_round_q15(keep_q15, kHurryQ15) : keep_q15;
+        keep_q15 = noise_q15[k] >= difference_q15[k] ? mul_round_q15(keep_q15, kHurryQ15) : keep_q15;
+        noise_q15[k] = follow_difference(noise_q15[k], difference_q15[k], keep_q15);
+    }
+    for (int k = 0; k < bins; ++k) {
+        const int16_t followed_q15 = follow_difference(speech_q15[k], difference_q15[k], coherence_q15[k]);
+        speech_q15[k] = coherence_q15[k] > one_source_q15 ? followed_q15 : speech_q15[k];
+    }
+    for (int k = 0; k < bins; ++k) {
+        near[k] = nearer_to_speech(difference_q15[k], noise_q15[k], speech_q15[k]) ? kMax16 : int16_t{0};
     }
 }
 

@@ -2,6 +2,7 @@
 // while speech is unlikely in them, and at once from the noise reference. The larger counts.
 #include <algorithm>
 
+#include "algo/common/fixed/fixblocks.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/frame_ops.h"
@@ -70,7 +71,8 @@ void estimate_presence(AudioTmnrState& state, const int32_t* magnitudes, Presenc
     AudioCommonVecvec2iLdivideQ(magnitudes, state.v.slow_noise, 15, bins, ratio_q15);
     const int32_t largest_q15 = kLargestExponentQ15 - settings.presence_log_rest_q15;
     for (int k = 0; k < bins; ++k) {
-        const int32_t exponent_q15 = mul_round_q31(scale_q15(ratio_q15[k], ratio_q15[k]), settings.presence_share_q31);
+        const int32_t exponent_q15 =
+            scale_round_q31(scale_q15(ratio_q15[k], ratio_q15[k]), settings.presence_share_q31);
         work.exponent_q16[k] = 2 * std::min(exponent_q15, largest_q15);
     }
     AudioCommonVecExpoQs(work.odds_q15, work.exponent_q16, bins, 15);
