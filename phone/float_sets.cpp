@@ -309,14 +309,14 @@ ParamBlob loudspeaker_raw(int32_t rate)
 // host, referenceMode 2 takes out 5 dB more echo and costs the near talker 2 dB of clarity
 // in double talk. The neural residual-echo suppressor is off: without trained weights it
 // changes nothing, takes time, and gets the set refused when its file is missing.
+// At 48 kHz a deeper gainMapDepthDb takes the echo down with the road, and harms the voice.
 ParamBlob car_kit(int32_t rate)
 {
     ParamBlob set = call(rate, 16);
     use_two_microphones(set);
     set.carMode = 1;
     set.refInputs = set.refsUsed = 2;
-    set.carNlpSelector = 0;              // at 48 kHz the microphones themselves would bring the echo back
-    set.multimicNr.gainMapDepthDb = 20;  // what is left of the echo goes down with the noise
+    set.carNlpSelector = 0;  // at 48 kHz the microphones themselves would bring the echo back
     return set;
 }
 
