@@ -123,4 +123,32 @@ TEST(CarSharedRoutines, HighBandIsCutOnlyAboveAShutVoiceBand)
     EXPECT_EQ(last_open_bin(19, 56), 255);
 }
 
+TEST(CarVectors, CopiesAndFillsCountValuesNotBytes)
+{
+    const auto check = []<typename T>(void (*set)(T*, int32_t, T), void (*copy)(const T*, int32_t, T*)) {
+        T from[4] = {}, to[4] = {9, 9, 9, 9};
+        set(from, 2, -7);
+        copy(from, -1, to);
+        copy(from, 3, to);
+        EXPECT_THAT(to, ElementsAre(-7, -7, 0, 9)) << sizeof(T);
+    };
+    check(AudioSrecarCommonVecSetInt8, Zelvo_srecar_common_vecCopyInt8);
+    check(AudioSrecarCommonVecSetInt16, Zelvo_srecar_common_vecCopyInt16);
+    check(Zelvo_srecar_common_vecSetInt32, AudioSrecarCommonVecCopyInt32toInt32);
+    check(Zelvo_srecar_common_vecSetFLOAT, Zelvo_srecar_common_vecCopyFLOAT);
+
+    const float values[] = {1, 2, 3, 4, 5};
+    float out[5] = {};
+    Zelvo_srecar_common_vecCopyNeonFloat(values, 1, out);
+    EXPECT_THAT(out, ElementsAre(1, 2, 3, 4, 0)) << "in groups of four";
+    Zelvo_srecar_common_vecMultFLOAT(values, out, 3, -0.5f);
+    EXPECT_THAT(out, ElementsAre(-0.5f, -1, -1.5f, 4, 0));
+
+    const int16_t narrow[] = {-32768, 5, 6};
+    int32_t wide[3] = {};
+    AudioSrecarCommonVecCopyInt16toInt32(narrow, 2, wide);
+    EXPECT_THAT(wide, ElementsAre(-32768, 5, 0));
+    EXPECT_EQ(AudioSrecarCommonMul16x16Float(0x1FFFE, 3), -6) << "of the low halves";
+}
+
 }  // namespace

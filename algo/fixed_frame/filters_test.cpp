@@ -4,6 +4,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 #include "algo/common/test_signals.h"
 #include "algo/fixed_frame/test_frames.h"
 
@@ -236,6 +238,21 @@ TEST_F(ComfortNoiseCall, VeryQuietLineGetsNone)
     param.cnOffsetDb = -4;
     param.cnStepIdx = 3;
     EXPECT_THAT(play(100, -91), Each(0));
+}
+
+TEST_F(ComfortNoiseCall, IsDullerInNarrowband)
+{
+    param.cnLevelDb = -70;
+    param.cnLevelMax = 40;
+    param.cnStepIdx = 3;
+    // Neighbouring samples of white noise have nothing in common.
+    const auto likeness = [](const Samples& x) {
+        return std::inner_product(x.begin() + 1, x.end(), x.begin(), 0.0) /
+               std::inner_product(x.begin(), x.end(), x.begin(), 0.0);
+    };
+    EXPECT_LT(likeness(play(300, -69)), 0.3);
+    frames.common()->rateIndex = kRateIndex8k;
+    EXPECT_GT(likeness(play(10, -69)), 0.6);
 }
 
 }  // namespace

@@ -8,6 +8,8 @@
 #include <numbers>
 #include <vector>
 
+#include "algo/common/test_signals.h"
+
 namespace {
 
 constexpr int kLength = 480;
@@ -100,6 +102,19 @@ TEST(ThreeBand, FramesJoinWithoutASeam)
     }
     EXPECT_EQ(out, joined);
     EXPECT_EQ(0, std::memcmp(&once, &twice, sizeof(once)));
+}
+
+TEST(HighPassFilter, HasItsCornerAt150HzAcrossFrames)
+{
+    constexpr int kRate = 16000, kFrame = 160;
+    for (const auto& [hz, gain_db] : {std::pair(50, -19.1), {100, -7.8}, {150, -3.0}, {2000, 0.0}}) {
+        signals::Signal sound = signals::tone(kRate, 0.4, hz, -20);
+        float state[2] = {};
+        for (size_t at = 0; at < sound.size(); at += kFrame) {
+            AudioVqeVoiceHighPassFilter(&sound[at], &sound[at], state, kFrame);
+        }
+        EXPECT_NEAR(signals::level_db(sound, sound.size() / 2) + 20, gain_db, 0.15) << hz;
+    }
 }
 
 }  // namespace

@@ -401,4 +401,39 @@ TEST(VoiceSoundField, EachSceneHasItsVolumeAndCompensation)
     }
 }
 
+TEST(VoiceDownlink, TellsTheAgcHowLoudTheVoiceLeavesWhenItAsks)
+{
+    for (const bool asks : {false, true}) {
+        AudioVoiceParams params = ready_voice_params(0, kVoiceDnAgc);
+        AudioAgcTuning agc = unpack_agc_params(params.agcDn);
+        agc.volumeCompensation = asks;
+        agc.compensationCeiling = 7;
+        params.agcDn = pack_agc_params(agc);
+        TestChain chain(params);
+        const Signal played = chain.receive(signals::tone(16000, 2, 200, -36));
+        const double level_db = signals::level_db(played, played.size() - 1600);
+        // The peak is at -33 dB. 1 dB is added for each 4 dB that it leaves below -15 dB.
+        EXPECT_NEAR(level_db, asks ? -33 : -36, 0.3);
+        EXPECT_NEAR(chain.common().dnPeakSmooth / 256.0, asks ? level_db + 3 : -10, 0.4);
+    }
+}
+
+TEST(VoiceSoftUpdate, StartsTheBandwidthExtensionAndRetunesTheSecondSpeakersCompressor)
+{
+    AudioVoiceParams params = stereo_params([](AudioCommonParam&) {});
+    params.second.enables |= kVoiceDnDdrc;
+    TestChain chain(params, stereo_config(kRateIndex8k));
+    gain_db(chain, 1000);
+
+    params.enables.down |= kVoiceDnBwe;
+    params.bwe.cutoffBins = 64;
+    params.second.ddrc.gateDepthDb = 10;
+    ASSERT_EQ(soft_set(chain, params), kVoiceOk);
+    EXPECT_NEAR(gain_db(chain, 1000), 0, 0.5);
+    AudioVoiceParams back{};
+    ASSERT_EQ(AudioVoiceGetParams(chain.state, &back, sizeof(back)), kVoiceOk);
+    EXPECT_EQ(back.bwe.cutoffBins, 64);
+    EXPECT_EQ(back.second.ddrc.gateDepthDb, 10);
+}
+
 }  // namespace

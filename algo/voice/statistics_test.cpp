@@ -178,4 +178,14 @@ TEST(VoiceDataHooks, PackWhatWasNamed)
     EXPECT_EQ(packet(AudioVoiceCopyDataHook10ms)[4], kVoiceDataHooks);
 }
 
+TEST(VoiceStatistics, RememberASingleBurst)
+{
+    TestChain chain(ready_voice_params());
+    for (const auto& [burst, heard] : {std::pair(0, 0), {1, 1}, {0, 1}}) {
+        chain.common().tmnrBurstFlag = static_cast<int8_t>(burst);
+        count_uplink(chain, 1, -30);
+        EXPECT_EQ(read<AudioVoiceStatLog>(AudioVoiceGetStatLog, chain).burstHeard, heard);
+    }
+}
+
 }  // namespace

@@ -203,4 +203,15 @@ TEST(VoiceScenes, LeaveTheOneMicrophoneReducerAlone)
     EXPECT_TRUE(std::ranges::equal(anr, before));
 }
 
+TEST(VoiceUplink, ClassifiesTheNoiseThatTheReducerHears)
+{
+    for (const uint8_t enable : {0, 1}) {
+        AudioVoiceParams params = ready_voice_params(kVoiceUpAnr);
+        change_common(params, [&](AudioCommonParam& common) { common.noiseTypeEnable = enable; });
+        TestChain chain(params);
+        chain.send({signals::noise(16000, 3, 1, -30)});
+        EXPECT_EQ(chain.common().noiseTypeState.noiseTypeOut == kNoiseStationary, enable == 1);
+    }
+}
+
 }  // namespace

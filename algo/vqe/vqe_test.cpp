@@ -478,4 +478,67 @@ TEST(VqeMonitor, ReportsLevelsOfTheFloatChains)
     }
 }
 
+TEST(VqeCarMode, CancelsEchoAgainstTheNeuralReference)
+{
+    constexpr size_t kFrame = 256;
+    const signals::Signal far = signals::speech(16000, 3, 1, -20);
+    const signals::Signal echo = signals::scaled(signals::delayed(far, 80), -6);
+    const std::vector<int16_t> played = signals::to_int16(far), heard = signals::to_int16(echo);
+    const auto sent_with = [&](uint8_t reference_mode) {
+        Blob blob = shaping_blob()
+                        .set(&ParamBlob::uplinkEnable, kUpEchoCanceller)
+                        .set(&ParamBlob::carMode, 1)
+                        .set(&ParamBlob::referenceMode, reference_mode);
+        blob.set(&ParamBlob::micInputs, 2).set(&ParamBlob::micsUsed, 2).set(&ParamBlob::aecChannels, 2);
+        Direction up = Direction::uplink();
+        EXPECT_EQ(up.init_up(blob), 0);
+        const std::vector<int16_t>& out = up.frame(kVqeOutputSlot, kFrame);
+        signals::Signal sent;
+        for (size_t at = 0; at + kFrame <= played.size(); at += kFrame) {
+            for (const int slot : {0, 1, 2}) {
+                std::copy_n(&(slot == 0 ? played : heard)[at], kFrame, up.frame(slot, kFrame).begin());
+            }
+            EXPECT_EQ(up.apply_up(), 0);
+            sent.insert(sent.end(), out.begin(), out.end());
+        }
+        return sent;
+    };
+    const signals::Signal neural = sent_with(1);
+    const size_t half = neural.size() / 2;
+    EXPECT_GT(signals::level_db(echo, half) - signals::level_db(neural, half), 18);
+    EXPECT_FALSE(neural == sent_with(0));
+}
+
+// The chain uses two microphones at most, and the smallest array has four.
+TEST(VqeBeamformer, RefusesFramesThatLackMicrophonesOfItsArray)
+{
+    std::vector<float> steering(2 * 3 * 4 * kSteeringBins);
+    Direction up = Direction::uplink();
+    up.bin.steering = steering.data();
+    Blob blob = plain_blob().set(&ParamBlob::uplinkEnable, kUpBeamformer).set(&ParamBlob::micInputs, 4);
+    blob.set(&ParamBlob::micsUsed, 2).set(&ParamBlob::beamformer, {4, 35, 30, 30, 1});
+    ASSERT_EQ(up.init_up(blob), 0);
+    for (const int slot : {0, 1, 2, 3, 4, 10}) {
+        up.frame(slot, 256);
+    }
+    EXPECT_EQ(up.apply_up(), chain_code(kBeamformNoSpectrum, kBeamformerOffset));
+}
+
+TEST(VqeFixedPath, HandsOnTheChainsStatistics)
+{
+    Direction up = Direction::uplink();
+    up.context.fixedPath = 1;
+    up.context.algoRate = 16000;
+    ASSERT_EQ(up.init_up({example_phone::as_params(ready_voice_params())}), 0);
+    AudioVoiceStatLog log{};
+    log.whispers = 9;
+    const auto read = [&](int32_t length) {
+        return AudioVqeVoiceGetStatLog(&up.context, reinterpret_cast<uint8_t*>(&log), &up.stats, length);
+    };
+    EXPECT_NE(read(sizeof(log) - 1), 0);
+    EXPECT_EQ(log.whispers, 9);
+    EXPECT_EQ(read(sizeof(log)), 0);
+    EXPECT_EQ(log.whispers, 0);
+}
+
 }  // namespace

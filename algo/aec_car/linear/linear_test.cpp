@@ -153,4 +153,41 @@ TEST_F(CarLinear, FindsTheDelayAndBeginsToSuppressInFrame201)
     }
 }
 
+TEST_F(CarLinear, EachKindOfFilterRunsAlone)
+{
+    constexpr int kBin = 5, kRe = 2 * kBin, kIm = kRe + 1;
+    SreCarAecFilterBlock& second = state.filters[1];
+    float power[kSpectrumFloats] = {};
+    const auto start = [&] {
+        ZelvoSreCarAECInit(&state);
+        work->mic[kRe] = 10;
+        state.reference_history[0][0][kRe] = 1;
+        state.reference_history[0][0][kIm] = 2;
+        state.reference_history[1][0][kRe] = 2;
+        block.nlms_weights[0][kRe] = 3;
+        block.nlms_weights[0][kIm] = 4;
+        block.kalman_weights[0][kRe] = 3;
+        second.kalman_weights[0][kRe] = 2;
+        block.kalman_error_power[kBin] = 100;
+    };
+    const auto bin_of = [](const float* spectrum) { return std::pair(spectrum[kRe], spectrum[kIm]); };
+
+    start();
+    ZelvoSreCarAecFilter(&state, &block, work->mic, work->error, work->frame);
+    EXPECT_EQ(bin_of(work->frame), std::pair(-5.0f, 10.0f));
+    EXPECT_EQ(bin_of(work->error), std::pair(15.0f, -10.0f));
+
+    ZelvoSreCarAecKalman(&state, &block, work->mic, power, work->error, &work->filters.kalman);
+    EXPECT_EQ(bin_of(work->error), std::pair(7.0f, -6.0f));
+    EXPECT_EQ(power[kBin], 85);
+    EXPECT_FLOAT_EQ(block.kalman_error_power[kBin], 0.85f * 100 + 0.15f * 85);
+    EXPECT_EQ(second.kalman_weights[0][kRe], 2);
+
+    start();
+    ZelvoSreCarAecKalmanHybird(&state, &block, &second, work->mic, power, work->error, &work->filters.kalman);
+    EXPECT_EQ(bin_of(work->error), std::pair(3.0f, -6.0f));
+    EXPECT_FLOAT_EQ(second.kalman_error_power[kBin], 0.85f * 100 + 0.15f * 45);
+    EXPECT_GT(second.kalman_weights[0][kRe], 2);
+}
+
 }  // namespace

@@ -1,6 +1,10 @@
 // The rules between the Wiener gains and the output.
 #include <gtest/gtest.h>
 
+#include <numeric>
+
+#include "algo/aec_fixed/linear/linear.h"
+#include "algo/aec_fixed/measures.h"
 #include "algo/aec_fixed/test_canceller.h"
 
 namespace {
@@ -105,6 +109,53 @@ TEST(FixedAecPostFilter, SparesShapesAndMutes)
     EXPECT_NEAR(aec->post.meanPostGain, q15(0.125), 1);
     aec->stats.micErrDiffDb = db_q8(21);
     EXPECT_EQ(output(), std::vector(6, 0));
+}
+
+TEST(FixedAecPostFilter, EachBandHasItsOwnMultiplier)
+{
+    AudioAecTuning tuning = TestAec::plain_tuning();
+    std::iota(std::begin(tuning.hnlmUpExp), std::end(tuning.hnlmUpExp), 10);
+    TestAec aec(tuning, kVoiceHandsFree);
+    std::vector<int32_t> multipliers_q15(kMaxBins), expected;
+    aec->frame.input = multipliers_q15.data();
+    AecHnlmGainUpValue(aec.state());
+    int exponent = 10;
+    for (const size_t band_end : {19, 45, 128, 160, 184, 256}) {
+        expected.resize(band_end, 4 << exponent++);
+    }
+    expected.resize(kMaxBins);
+    EXPECT_EQ(multipliers_q15, expected);
+}
+
+TEST(FixedAecHelpers, SmoothFourLevelsAndTellTheFiltersSizes)
+{
+    const AecFourLevels levels =
+        AecSmooth16X4AlphaQ31(3 << 29, AecFourLevels{1000, -1000, 32767, 1}, AecFourLevels{2000, 1000, 32767, 4});
+    EXPECT_EQ((Gains{levels[0], levels[1], levels[2], levels[3]}), (Gains{1250, -500, 32767, 2}));
+
+    TestAec aec(TestAec::plain_tuning(), kVoiceHandset);
+    int16_t slot_bytes = 0, partition_bytes = 0;
+    AecGetSubLen(aec.state(), &slot_bytes, &partition_bytes);
+    EXPECT_EQ(slot_bytes, 2056);
+    EXPECT_EQ(partition_bytes, 2048);
+}
+
+TEST(FixedAecPostFilter, TheNearTalkerGetsTheHigherOrTheLowerOfBothGains)
+{
+    for (const auto& [lower, expected] : {std::pair(0, Gains{16000, 24000}), {1, Gains{8000, 16000}}}) {
+        AudioAecTuning tuning = TestAec::plain_tuning();
+        tuning.hnlmFlagA = 1;
+        tuning.postFlagF = static_cast<uint8_t>(lower);
+        TestAec aec(tuning, kVoiceHandsFree);
+        aec->stats.farMuteHold = 0;
+        aec->stats.cohErrMicFloor = 0;
+        aec->stats.cohErrMicMax = kMax16;
+        std::fill_n(aec->post.hnlmGain, aec->binCount, 16000);
+        Gains gains = open_except({{100, 100, 8000}, {101, 101, 24000}});
+        std::vector<int32_t> spectrum(2 * kMaxBins, 8000);
+        AecPostMultGain(aec.state(), gains.data(), spectrum.data());
+        EXPECT_EQ((Gains{gains[100], gains[101]}), expected);
+    }
 }
 
 }  // namespace

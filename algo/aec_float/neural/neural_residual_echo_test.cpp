@@ -290,4 +290,13 @@ TEST_F(NeuralResidualEcho, InTheCarItDoesWhatItsFileSays)
     }
 }
 
+TEST(NeuralResidualEchoGains, DepthMultipliesWhatIsTakenAway)
+{
+    const auto nlp = std::make_unique<AudioVqeAiResNlpState>();
+    nlp->depthFactor = 2;
+    std::vector<float> gains = {1, 0.75f, 0.25f, 0.25f};
+    AudioVqeAiResAdjGain(nlp.get(), gains.data(), 3);
+    EXPECT_EQ(gains, (std::vector<float>{1, 0.5f, 0, 0.25f}));
+}
+
 }  // namespace

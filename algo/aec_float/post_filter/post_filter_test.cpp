@@ -1,6 +1,7 @@
 // The post filter's stages one by one: fields in, fields out.
 #include <gtest/gtest.h>
 
+#include "algo/aec_float/bins.h"
 #include "algo/aec_float/test_canceller.h"
 
 namespace {
@@ -333,6 +334,38 @@ TEST_F(FloatAecPostFilter, PassesALoudSoundWithoutEchoAndShutsOneThatIsAllEcho)
     float gain = 0;
     AecGainCalculation(&state, &beyond_floats, &gain, 1);
     EXPECT_EQ(gain, 1.0f);
+}
+
+TEST_F(FloatAecPostFilter, BringsBinsDownToAPowerButNeverUp)
+{
+    Spectrum in{}, out{};
+    std::ranges::copy(std::array{6.0f, -8.0f, 6.0f, -8.0f}, in.begin());
+    PerBin power = all(0), wanted = all(25);
+    power[0] = 100;
+    power[1] = 10;
+    AudioAecAdjustSignal(&state, in.data(), out.data(), power.data(), wanted.data());
+    EXPECT_EQ(std::vector(out.begin(), out.begin() + 6), (std::vector<float>{3, -4, 6, -8, 0, 0}));
+}
+
+TEST(FloatAecBins, SmoothWithOneMemoryOrOneForEachBin)
+{
+    using Two = std::array<float, 2>;
+    const float spectrum[] = {3, 4, -1, 2};
+    const Two memories = {0.75f, 0.5f};
+    const Two powers = {25, 5};
+    Two one = {1, 1}, each = {1, 1}, of_spectrum = {1, 1};
+    AudioVqeAecSmoothFloat(powers.data(), one.data(), memories.data(), 2, 1);
+    AudioVqeAecSmoothFloat(powers.data(), each.data(), memories.data(), 2, 0);
+    AudioAecAutoCorrelationC(spectrum, of_spectrum.data(), memories.data(), 2);
+    EXPECT_EQ(one, (Two{7, 2}));
+    EXPECT_EQ(each, (Two{7, 3}));
+    EXPECT_EQ(of_spectrum, each);
+
+    Two found{}, slow = {1, 1}, fast = {1, 1};
+    AudioAecAutoCorrelationB(spectrum, found.data(), slow.data(), fast.data(), 2, 0.75f, 0.5f);
+    EXPECT_EQ(found, powers);
+    EXPECT_EQ(slow, (Two{7, 2}));
+    EXPECT_EQ(fast, (Two{13, 3}));
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <span>
 
+#include "algo/multimic_fixed/handsfree/bin_math.h"
 #include "algo/multimic_fixed/handsfree/test_mmhf.h"
 
 namespace {
@@ -272,6 +273,98 @@ TEST(MmhfStages, LineOfTheLikelihoodIsCapped)
     int32_t log_ratio_q16[4];
     Zelvo_MMHF_SNRPost_Index(snr_q15, log_ratio_q16, 20, 4, slopes_q20, -(2 << 20));
     EXPECT_THAT(log_ratio_q16, ElementsAre(4 << 16, -(1 << 16), 20 << 16, -(2 << 16)));
+}
+
+// Loud noise, no echo, and a filter that has blocked the talker.
+struct MmhfResidual : testing::Test {
+    MmhfResidual()
+    {
+        state.frame = 100;
+        state.params.noiseTypeLevelDb = -40;
+        state.floors.lower_q15 = state.floors.upper_q15 = db_q15(-30);
+        state.levels.echo_free_q31 = kMax32;
+        state.coherence.talker = 0;
+        blocking.last_db_q8 = db_q8(3);
+        blocking.classifier.noiseTypeOut = kNoiseStationary + 1;
+    }
+
+    // The diffuse power below 500 Hz, below 1 kHz and above, in per cent of the residual's; 0 where it isn't replaced.
+    std::vector<int64_t> run(int frames = 1)
+    {
+        const std::vector<int32_t> residual(2 * state.bins(), 1000);
+        std::vector<int16_t> trust_q15(state.bins());
+        std::vector<int64_t> diffuse(state.bins());
+        while (frames-- > 0) {
+            Zelvo_MMHF_SR(&state, trust_q15.data(), residual.data(), diffuse.data());
+        }
+        constexpr int64_t kPercent = 2 * (1000 * 1000 + 1000 * 1000) / 100;
+        return {diffuse[15] / kPercent, diffuse[31] / kPercent, diffuse[32] / kPercent};
+    }
+
+    Reducer reducer;
+    AudioMmhfState& state = *reducer.state();
+    Blocking& blocking = state.blocking;
+};
+
+TEST_F(MmhfResidual, StandsForTheNoiseFurtherDownTheBetterTheTalkerIsBlocked)
+{
+    const struct {
+        int mean_db, peak_db, babble_frames;
+        double talker_share;
+        std::vector<int64_t> percent;
+    } cases[] = {
+        {10, 10, 0, 0.3, {0, 0, 0}}, {10, 11, 0, 0.3, {0, 0, 75}},  {11, 0, 0, 0.3, {0, 50, 100}},
+        {11, 11, 0, 0.6, {0, 0, 0}}, {0, 0, 50, 0.6, {0, 50, 100}}, {0, 0, 50, 0.005, {50, 50, 100}},
+    };
+    for (const auto& c : cases) {
+        blocking.mean_db_q8 = static_cast<int16_t>(256 * c.mean_db);
+        blocking.peak_db_q8 = static_cast<int16_t>(256 * c.peak_db);
+        blocking.babble_countdown = c.babble_frames;
+        state.coherence.talker_share_q31 = static_cast<int32_t>(c.talker_share * kMax32);
+        EXPECT_EQ(run(), c.percent) << &c - cases;
+        EXPECT_EQ(blocking.active_q15, c.percent[2] != 0 ? kMax16 : 0) << &c - cases;
+    }
+}
+
+TEST_F(MmhfResidual, HarmonicsInTheTalkersPausesAreBabble)
+{
+    blocking.mean_db_q8 = db_q8(11);
+    blocking.peak_db_q8 = db_q8(13);
+    blocking.talker_db_q8 = 27638 - db_q8(17);  // 13 dB above the noise
+    state.coherence.window_mean_q15 = q15(0.8);
+    state.speech.harmonics = 5;
+    run(200);
+    EXPECT_EQ(blocking.babble_countdown, 0);
+    run();
+    EXPECT_EQ(blocking.babble_countdown, 100);
+
+    // The talker no longer stands clear of it; then the other voices end.
+    blocking.talker_db_q8 -= db_q8(2);
+    state.speech.harmonics = 4;
+    run(200);
+    EXPECT_EQ(blocking.babble_countdown, 10);
+    run(10);
+    EXPECT_EQ(blocking.babble_countdown, 0);
+}
+
+TEST(MmhfNoise, SinksAtTheOnsetOfASuppressedVowelButNotForLong)
+{
+    Reducer reducer;
+    AudioMmhfState& state = *reducer.state();
+    state.speech.harmonics_below_2khz = 5;
+    std::ranges::fill(state.diffuse_weight_q31, q31(0.05));
+    state.diffuse_weight_q31[1] = q31(0.2);
+    for (int frame = 1; frame <= 12; ++frame) {
+        std::vector<int64_t> noise(state.bins(), 32768000);
+        std::vector<int32_t> presence_q31(state.bins());
+        Zelvo_MMHF_NoiseRecede_HIFI(&state, noise.data(), presence_q31.data());
+        const bool sinks = frame >= 3 && frame <= 9;
+        EXPECT_NEAR(noise[0], sinks ? 32440000 : 32768000, 2) << frame;
+        EXPECT_NEAR(noise[63], sinks ? 32733000 : 32768000, 2) << frame;
+        EXPECT_EQ(presence_q31[0], sinks ? 0x7fdf3b64 : 0) << frame;
+        EXPECT_EQ(noise[1], 32768000);
+        EXPECT_EQ(noise[64], 32768000);
+    }
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // MMHES's operations, and its stages one by one.
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <numeric>
 
 #include "algo/multimic_fixed/headset/test_mmhes.h"
@@ -291,4 +292,28 @@ TEST(Mmhes, ComfortNoiseMakesUpTheLostPowerWithRandomPhases)
 }
 
 }  // namespace
+TEST(MmhesWindRepair, TheSecondMicrophoneLendsItsLowestKhzWhileItAloneHasTheVoice)
+{
+    const auto state = std::make_unique<AudioMmhesState>();
+    state->bins = 256;
+    state->wind.incoherent = true;
+    std::fill_n(state->wind.second_harmonics + 100, 4, 1);
+    const auto frames_lent = [&](int frames, int16_t windy_bins) {
+        int lent = 0;
+        while (frames-- > 0) {
+            std::vector<int32_t> main(520, 1000), second(520, -1000), work(1024);
+            std::vector<int32_t> main_magnitude(260, 1414), second_magnitude(260, 1414);
+            const std::vector<int16_t> no_harmonics(260);
+            state->wind.main.windy_bins = windy_bins;
+            AudioMmhesWnrPro(state.get(), nullptr, main.data(), second.data(), main_magnitude.data(),
+                             second_magnitude.data(), no_harmonics.data(), 0, work.data());
+            lent += main[0] < 0 && main[63] < 0 && main[64] > 0;
+        }
+        return lent;
+    };
+    EXPECT_EQ(frames_lent(10, 15), 0);
+    EXPECT_EQ(frames_lent(6, 16), 1);
+    EXPECT_EQ(frames_lent(120, 0), 98);
+}
+
 }  // namespace mmhes_test

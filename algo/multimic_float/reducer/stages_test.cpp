@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <span>
+
 #include "algo/multimic_float/test_rigs.h"
 
 namespace {
@@ -222,6 +224,25 @@ TEST(MultimicStages, HasItsTables)
     EXPECT_NEAR(g_AUDIO_MMHF_GLREXPLOCAL_512[2], 3.920294, 1e-5);
     EXPECT_NEAR(g_AUDIO_MMHF_LOGGLRFACTLOCAL_512[242], -1.012504, 1e-6);
     EXPECT_NEAR(g_MMHF_HARM_CEP_VAR_SQRT_DIS_FLOAT[2], 30.3569, 1e-4);
+}
+
+TEST(MultimicHelpers, GiveSquaredCoherenceSmoothByBinAndCapLoudHighBins)
+{
+    const float cross[] = {3, -4, 0, 0}, x_power[] = {10, 0}, y_power[] = {5, 0};
+    float values[2] = {};
+    AudioMmhfCalcCohc(cross, x_power, y_power, 2, values);
+    EXPECT_THAT(values, ElementsAre(0.5f, 0));
+
+    const float fresh[] = {4.5f, 8}, memory[] = {0.75f, 0.5f};
+    AudioMmhfVecSmoothByFrm(values, fresh, memory, 2);
+    EXPECT_THAT(values, ElementsAre(1.5f, 4));
+
+    std::vector<float> gains(513, 0.0f), spectrum(513, 0.0f);
+    gains[129] = gains[130] = 0.8f;
+    spectrum[130] = -400;
+    AudioMmhfHighGainAjust(gains.data(), spectrum.data(), 100);
+    EXPECT_THAT(std::span(gains).subspan(127, 4), ElementsAre(0, 0.15f, 0.8f, 0.25f));
+    EXPECT_THAT(std::span(gains).last(2), ElementsAre(0.15f, 0));
 }
 
 }  // namespace

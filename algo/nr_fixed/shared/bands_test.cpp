@@ -6,6 +6,7 @@
 
 #include "algo/common/test_signals.h"
 #include "algo/fixed_frame/test_frames.h"
+#include "algo/nr_fixed/shared/band_rules.h"
 #include "algo/nr_fixed/shared/high_band.h"
 #include "algo/nr_fixed/shared/vectors.h"
 
@@ -185,6 +186,16 @@ TEST(HighBand, ClosesOnNoiseAndOpensForAHiss)
     EXPECT_THAT(std::span(gain_of_frame).subspan(50, 100), Each(testing::Lt(2000)));
     EXPECT_THAT(std::span(gain_of_frame).subspan(154, 6), Each(testing::Gt(29000)));
     EXPECT_THAT(noise_frames, testing::AllOf(testing::Gt(150), testing::Lt(185)));
+}
+
+TEST(AnrExponential, OfAVectorIsOneUpToZero)
+{
+    const int32_t x_q15[] = {-32768, 0, 32768, 3 * 32768};
+    int32_t y_q15[4] = {};
+    zelvo_anr_vec_powe(x_q15, 4, y_q15);
+    EXPECT_THAT(std::span(y_q15).first(2), Each(32768));
+    EXPECT_NEAR(y_q15[2] / 32768.0, 2.718, 0.01);
+    EXPECT_NEAR(y_q15[3] / 32768.0, 20.09, 0.05);
 }
 
 }  // namespace

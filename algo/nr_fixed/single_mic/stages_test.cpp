@@ -191,4 +191,16 @@ TEST(AnrStages, CepstralSmoothingKeepsTheScaleOfASmoothSpectrum)
     }
 }
 
+TEST(AnrStages, TheCeilingHoldsTheDeliveredNoise)
+{
+    const auto loudest_band = [](uint8_t ceiling) {
+        TestAnr anr;
+        anr.state().tuning.noiseCeil2 = ceiling;
+        anr.run(noise(kRate, 0.5, 1, -30));
+        return *std::max_element(anr.state().delivered_noise, anr.state().delivered_noise + anr.state().band_count);
+    };
+    EXPECT_GT(loudest_band(0), 3 * 32768);
+    EXPECT_EQ(loudest_band(3), 3 * 32768);
+}
+
 }  // namespace

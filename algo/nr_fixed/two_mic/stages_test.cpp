@@ -431,4 +431,19 @@ TEST(TmnrBurst, APopIsKnownByItsSpectrumOrItsShapeAndASyllableIsNone)
     EXPECT_EQ(frames_flagged(kTmnrBurstShape, speech(kRate, 2, 1, -26)), 0);
 }
 
+TEST(TmnrUpperBand, AveragingHoldsTheTopBandsToTheMeanGain)
+{
+    Stage stage;
+    stage.s.upper.allowed_level = 100000;
+    const Words silent(1026);
+    Words work(1026);
+    for (const int16_t averaging : {0, 1}) {
+        stage.s.upper.band.averaging_on = averaging;
+        Shorts gains_q15 = {0, 2696, 4000, 4000, 4000, 30000, 16000, 2000, 20000, 20000};
+        TMNR_GainAdjust_HighBin(&stage.s, silent.data(), gains_q15.data(), 0, work.data());
+        EXPECT_EQ(gains_q15, averaging == 1 ? (Shorts{1304, 2696, 4000, 4000, 4000, 30000, 8000, 2000, 8000, 20000})
+                                            : (Shorts{1304, 2696, 4000, 4000, 4000, 30000, 16000, 2000, 20000, 20000}));
+    }
+}
+
 }  // namespace

@@ -6,6 +6,7 @@
 #include <bit>
 #include <functional>
 
+#include "algo/nr_float/music/dnn_math.h"
 #include "algo/nr_float/music/music_state.h"
 #include "algo/nr_float/test_frames.h"
 
@@ -192,6 +193,23 @@ TEST(MusicMaths, ConvolvesNormalisesAndPoolsByChannel)
     AudioVqeCnnConv1Forward(&layer, &norm, Floats{1, 2, 3, 4, 5, 6, 7, 8}.data(), out.data());
     EXPECT_EQ(out[0], 8765);
     EXPECT_EQ(out[1], 100 + 2 * 3 * (-4 - 1));
+}
+
+TEST(MusicLayers, WorkOnEverySecondValueOrOnSeveralFrames)
+{
+    const Floats in = {-1, -2, -60, 3};
+    Floats out = in;
+    AudioVqeDnnVecEluStride(out.data(), 4, 1, out.data());
+    EXPECT_THAT(out, Pointwise(FloatNear(1e-3), Floats{-0.6321f, -2, -1, 3}));
+    AudioVqeDnnVecEluStride(in.data(), 4, 0, out.data());
+    EXPECT_THAT(out, Pointwise(FloatNear(1e-3), Floats{-0.6321f, -0.8647f, -1, 3}));
+
+    AudioVqeDnnVecTanhAllFrm(in.data(), 2, 2, out.data());
+    EXPECT_THAT(out, Pointwise(FloatNear(1e-3), Floats{-0.7616f, -0.9640f, -1, 0.9951f}));
+
+    const float mean[] = {1, -2}, deviation[] = {2, 10}, shift[] = {0.5f, 7};
+    AudioVqeDnnVecBatchNormAllFrm(in.data(), mean, deviation, shift, 2, 2, out.data());
+    EXPECT_EQ(out, (Floats{-0.5f, 7, -30, 7.5f}));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <numeric>
 
 #include "algo/common/test_tools.h"
 #include "algo/nr_float/test_frames.h"
@@ -321,6 +322,14 @@ TEST(WienerNr, RefusesAFrameWithoutTouchingIt)
         EXPECT_EQ(reducer.apply(), code);
         EXPECT_EQ(reducer.spectra[0][0], flat_spectrum(512, 1000)) << code;
     }
+}
+
+TEST(WienerPresence, IsSummedOverARangeOfOneSlot)
+{
+    const auto band = std::make_unique<PmwfBandState>();
+    std::iota(std::begin(band->sppRingWf[3]), std::end(band->sppRingWf[3]), 0.0f);
+    EXPECT_EQ(AudioVoicePmwfmcSPPSum(band.get(), 10, 3, 3), 10 + 11 + 12);
+    EXPECT_EQ(AudioVoicePmwfmcSPPSum(band.get(), 10, -1, 3), 0);
 }
 
 }  // namespace

@@ -137,4 +137,20 @@ TEST(ComfortNoise, ChecksParametersAndGuards)
     EXPECT_EQ(AudioVqeVoiceFmpApply(states, &data, 1, 1, 1, nullptr, nullptr, 0, 1), kVqeFmpGuardBroken);
 }
 
+TEST(ComfortNoiseTrace, KeepsTheLast64Marks)
+{
+    VqeMaintainTrace trace{};
+    trace.base = 1000;
+    for (uint32_t step = 0; step < 66; ++step) {
+        AudioVqeMaintainTrace(&trace, step);
+    }
+    EXPECT_EQ(std::vector(trace.marks, trace.marks + 3), (std::vector<uint32_t>{1064, 1065, 1002}));
+    EXPECT_EQ(std::pair(trace.markCount, trace.position), std::pair(66u, 2u));
+
+    AudioVqeMaintainTraceInit(&trace);
+    AudioVqeMaintainTrace(&trace, 7);
+    EXPECT_EQ(std::vector(trace.marks, trace.marks + 3), (std::vector<uint32_t>{1007, 0, 0}));
+    EXPECT_EQ(trace.markCount, 1u);
+}
+
 }  // namespace

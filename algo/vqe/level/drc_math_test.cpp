@@ -60,4 +60,18 @@ TEST(DrcMath, KeepsItsBits)
     EXPECT_EQ(logarithms.value(), 765430750u);
 }
 
+TEST(DrcMath, SplitsALogarithmRaisesAFractionAndSumsMagnitudes)
+{
+    int16_t exponent = -1, fraction_q15 = -1;
+    AudioVqeVoiceDrcLlog2(3 << 10, &exponent, &fraction_q15);
+    EXPECT_EQ(exponent, 11);
+    EXPECT_NEAR(fraction_q15 / 32768.0, std::log2(1.5), 0.01);
+    EXPECT_NEAR(AudioVqeVoiceDrcExp2s(16384) / 16384.0, std::sqrt(2.0), 0.005);
+
+    const int32_t values[] = {3, -4, 0, 5, INT32_MIN, 0, 0, 0};
+    EXPECT_EQ(AudioVqeDrcCalcSumAbsInt32(values, 4), 12);
+    EXPECT_EQ(AudioVqeDrcCalcSumAbsInt32(values + 4, 4), INT32_MAX);
+    EXPECT_EQ(AudioVqeDrcCalcSumAbsInt32(values, 8), INT32_MIN + 11) << "the sum goes round";
+}
+
 }  // namespace

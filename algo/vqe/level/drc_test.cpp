@@ -142,4 +142,38 @@ TEST(Drc, ChecksItsParametersInOrder)
     EXPECT_EQ(drc.state()->channels[0]->params.lowestInput, -960);  // a refused record is not kept
 }
 
+TEST(Drc, EachHalfOfADipRisesAwayFromItsCentre)
+{
+    const struct {
+        void (*dip)(int32_t*, int32_t, int32_t);
+        int first, last;  // from the centre
+    } cases[] = {{AudioVqeDrcSevGain, 1, 8},
+                 {AudioVqeDrcSevenStepGain, -8, -1},
+                 {AudioVqeDrcMultGainNineStepGain, 1, 4},
+                 {AudioVqeDrcMultGainNineGain, -4, -1},
+                 {AudioVqeDrcMultGainPreventClippingProcessFivePointGain, 0, 2}};
+    constexpr int kCentre = 9;
+    for (const auto& [dip, first, last] : cases) {
+        std::vector<int32_t> samples(2 * kCentre + 1, 32768), expected = samples;
+        dip(&samples[kCentre], 16000, 1000);
+        for (int k = first; k <= last; ++k) {
+            expected[kCentre + k] = 16000 + 1000 * std::abs(k);
+        }
+        EXPECT_EQ(samples, expected) << first << " to " << last;
+    }
+}
+
+TEST(Drc, EachSegmentOfTheCurveHasItsSlope)
+{
+    const int32_t slopes_q15[] = {8192, 16384, 24576, 32768, 40960, 49152};
+    std::vector<int32_t> rises;
+    for (const auto segment :
+         {AudioVqeVoiceDrcGainApplyDbGainTransformGainOne, AudioVqeVoiceDrcGainApplyDbGainTransformGainSecond,
+          AudioVqeVoiceDrcGainApplyDbGainTransformGainThird, AudioVqeVoiceDrcGainApplyDbGainTransformGainFour,
+          AudioVqeVoiceDrcGainApplyDbGainTransformGainFive, AudioVqeVoiceDrcGainApplyDbGainTransformGainSix}) {
+        rises.push_back(segment(103, slopes_q15));
+    }
+    EXPECT_EQ(rises, (std::vector<int32_t>{26, 52, 77, 103, 129, 155}));
+}
+
 }  // namespace

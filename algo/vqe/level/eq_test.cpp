@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <memory>
+#include <numbers>
 #include <vector>
 
 namespace {
@@ -77,6 +78,25 @@ TEST(Eq, ChecksGainsAndGuards)
     EXPECT_EQ(AudioVqeEqFirSetParams(eq.state.get(), &eq.params), 0);
     eq.state->guard2 = 0;
     EXPECT_EQ(eq.apply(), kVqeEqGuardBroken);
+}
+
+TEST(Eq, OneStepAppliesAResponseStraightOrMirrored)
+{
+    constexpr int kFft = 512, kBins = kFft / 2;
+    std::vector<float> response(kFft);
+    response[0] = response[1] = 0.5f;  // its magnitude is cos(π k / FFT)
+    for (const bool mirrored : {false, true}) {
+        Eq eq(kFft, 16000);
+        std::vector<float>& spectrum = eq.spectra[0];
+        (mirrored ? AudioVqeEqFirMidFreqProcess : AudioVqeEqFirFreqProcess)(eq.state.get(), response.data(),
+                                                                            spectrum.data(), eq.scratch.data());
+        for (int k = 0; k < kBins; ++k) {
+            const double gain = std::cos(std::numbers::pi * (mirrored ? kBins - 1 - k : k) / kFft);
+            ASSERT_NEAR(spectrum[2 * k], gain, 1e-3) << k;
+            ASSERT_NEAR(spectrum[2 * k + 1], gain, 1e-3) << k;
+        }
+        EXPECT_EQ(spectrum[kFft], 1);
+    }
 }
 
 }  // namespace

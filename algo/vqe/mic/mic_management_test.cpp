@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <bit>
 #include <cmath>
 #include <string>
 #include <vector>
@@ -348,6 +349,17 @@ TEST(MicManagement, ChecksItsParameters)
         reinterpret_cast<uint8_t*>(&params)[test.byte] = static_cast<uint8_t>(test.value);
         EXPECT_EQ(AudioVqeMcSetParams(watch.state(), &params, 0), test.result) << test.byte << ": " << test.value;
     }
+}
+
+TEST(MicManagementParams, ComeBackAsTheyWereSet)
+{
+    Watch watch(2);
+    AudioVqeMcParams back{};
+    EXPECT_EQ(AudioVqeMcGetParams(nullptr, &back), kVqeMcNullState);
+    EXPECT_EQ(AudioVqeMcGetParams(watch.state(), nullptr), kVqeMcNullParams);
+    ASSERT_EQ(AudioVqeMcGetParams(watch.state(), &back), 0);
+    using Bytes = std::array<uint8_t, sizeof(back)>;
+    EXPECT_EQ(std::bit_cast<Bytes>(back), std::bit_cast<Bytes>(watchful()));
 }
 
 }  // namespace
