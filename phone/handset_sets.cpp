@@ -49,13 +49,17 @@ AudioMcParams microphone_watch()
 
 // ---- Level, in both directions ----
 
+// For the peaks of speech. Behind the uplink's higher high-pass a voice is peakier.
+constexpr int kUplinkTargetDb = -10;
+constexpr int kDownlinkTargetDb = -12;
+
 // Talkers from -40 to -15 dBFS come out near -23. A call starts at the largest main gain, which would lift the
 // noise before the first word: so the main gain only lowers, and all lifting is left to the boost, which waits
 // for speech.
 AudioAgcParams levelling_agc(int target_db)
 {
     AudioAgcTuning agc{};
-    agc.targetQuarterDb = static_cast<int8_t>(target_db * 4);  // the peaks of speech lie 10 dB above its level
+    agc.targetQuarterDb = static_cast<int8_t>(target_db * 4);
     agc.maxGainQuarterDb = 0;
     agc.gainStepCentiDb = 5;  // with more, the gain follows single words
     agc.quietTalkerDb =
@@ -103,23 +107,33 @@ AudioLimiterParams limiter()
 
 // ---- Echo ----
 
-AudioAecParams echo_canceller()
+AudioAecTuning echo_canceller()
 {
     AudioAecTuning aec{};
     // 50 ms, from just before the earliest echo on: the filters spend none of their span on nothing.
     // An echo that comes sooner than this is cancelled far worse.
     aec.refDelayMs = 3;
     aec.partitionsExtra = 2;
-    aec.kalmanAlways = 1;  // 2 to 3 dB more from the filters
-    aec.nlmsStepMode = 1;  // with 0 the NLMS filter learns too slowly, with 2 from the near talker too
+    // The NLMS filter alone, with large steps, keeps double talk as well as it does beside the Kalman
+    // filter, in less time.
+    aec.nlmsStepMode = 2;
     // With less, the echo of a word's end passes for a near talker; with more, a soft one for echo.
     aec.resLevel = 110;
-    // While the near end is present, the filters' output passes as it is up to 4 kHz.
-    aec.postByteC = 128;
-    aec.hnlmFlagA = 1;
+    aec.postByteC = 128;                 // while the near end is present, the milder gains count up to 4 kHz
     aec.postStepA = aec.postStepD = 14;  // never: sparing the low bins lets echo through and gains nothing
     aec.dtdMicLevel = 4 * 50;
-    return aec_pack_params(aec);
+    return aec;
+}
+
+// The second microphone lies beside the earpiece and hears it some 18 dB louder than the talker.
+AudioAecTuning echo_canceller_at_earpiece()
+{
+    AudioAecTuning aec = echo_canceller();
+    // Without the two-microphone reducer there is time for the Kalman filter, and it takes 2 to 4 dB more.
+    aec.kalmanAlways = 1;
+    aec.nlmsStepMode = 1;
+    aec.resLevel = 50;  // else a talker under so much echo is muted with it
+    return aec;
 }
 
 // ---- Two-microphone noise reduction ----
@@ -127,27 +141,26 @@ AudioAecParams echo_canceller()
 TmnrTuning two_mic_reducer()
 {
     TmnrTuning tmnr{};
-    // The friction flag keeps the AGC from lifting gusts. The second microphone hears the far end too, and without
-    // the last two its echo would come back in through the noise reference.
-    tmnr.features = kTmnrBeam | kTmnrWind | kTmnrFrameGain | kTmnrEnhanceHarmonics | kTmnrSnrJudge | kTmnrFriction |
-                    kTmnrLimitInEcho | kTmnrReferenceEchoFilter;
-    tmnr.gainFloorDb = 20;
-    // Only clear harmonics from the mouth's side are the talker's. Else other voices teach the first filter to
-    // take babble out of the reference.
-    tmnr.halfMicDistanceMm = 76;
-    tmnr.beamLowerStep = 9;  // 11 takes more babble, but mutes a talker who is equally far from both microphones
-    tmnr.harmonicThresholdStep = 15;
-    tmnr.harmonicFactorStep = 40;
-    // These five spare the words, for about 2 dB of depth.
-    tmnr.biasCapStep = -15;  // what leaks into the reference counts less
+    // The second microphone lies beside the earpiece: without the echo filter the far end counts as noise, and is
+    // taken out of a talker who interrupts. The friction flag keeps the AGC from lifting gusts. The beam and the
+    // wind branch would each cost a tenth more time, for less than 1 dB.
+    tmnr.features = kTmnrReferenceEchoFilter | kTmnrEnhanceHarmonics | kTmnrFrameGain | kTmnrFriction;
+    tmnr.gainFloorDb = 22;
+    // Filter 1 learns only on harmonics that stand far out, else other voices teach it; but then quickly, for after
+    // the far end has talked the filters take from the near talker until it has found the mouth again.
+    tmnr.harmonicFactorStep = 100;
     tmnr.uncertaintyResetStep = 20;
+    // In a room below -65 dBFS there is nothing to gain by that risk: the talker passes unchanged.
+    tmnr.quietLevelStep = 15;
+    tmnr.bypassHoldFrames = 100;
+    // These four spare the words, in double talk most of all; babble is reduced some 3 dB less for it.
+    tmnr.biasCapStep = -30;  // the reference counts at most about once: it holds some of the talker and of the echo
     tmnr.speechAlphaStep = -40;
-    tmnr.enhancementWeightStep = 5;
-    tmnr.pitchKeepingStep = -5;
+    tmnr.enhancementWeightStep = 10;
+    tmnr.pitchKeepingStep = -15;
     // Wind that misses the second microphone is left to the slow estimate: these raise it.
     tmnr.presenceSnrStep = -8;
     tmnr.secondFloorQ8 = 3 * 256;
-    tmnr.windRegionStep = -2;
     tmnr.gainSumWeight = 15;  // in loud noise few bins stay open, and the AGC would miss a quiet talker
     return tmnr;
 }
@@ -197,31 +210,31 @@ AnrTuning one_mic_reducer_down()
 }
 
 // The floor lies below the noise's mean, and frames of random phase add up to 5 dB less than
-// their magnitudes say: three times the floor comes within 3 dB of a vent and of traffic.
-constexpr AudioFmpParams kComfortNoise = {.comfort_noise_on = 1, .comfort_level = 5, .skip_on = 0, .pull_down = -1};
+// their magnitudes say: twice the floor comes within 2 dB of a steady noise.
+constexpr AudioFmpParams kComfortNoise = {.comfort_noise_on = 1, .comfort_level = 3, .skip_on = 0, .pull_down = -1};
 
 }  // namespace
 
 AudioVoiceParams handset(int32_t)
 {
     AudioVoiceParams set{};
-    set.enables.up = kVoiceUpAgc | kVoiceUpDrc | kVoiceUpEq | kVoiceUpLimiter;
-    set.enables.down = kVoiceDnAgc | kVoiceDnDrc | kVoiceDnEq | kVoiceDnLimiter;
-    set.agcUp = levelling_agc(-12);  // its higher high-pass leaves a voice 1 dB peakier
-    set.agcDn = levelling_agc(-13);
+    set.common = pack_common_param(handset_common());
+
+    set.enables.up = kVoiceUpMc | kVoiceUpAec | kVoiceUpTmnr | kVoiceUpAgc | kVoiceUpDrc | kVoiceUpEq | kVoiceUpLimiter;
+    set.mc = microphone_watch();
+    set.aec = aec_pack_params(echo_canceller());
+    set.reducer.tmnr = tmnr_pack_params(two_mic_reducer());
+    set.anrUp = anr_pack_params(one_mic_reducer_up());  // for whoever takes it in place of the two-microphone one
+    set.fmp = kComfortNoise;
+    set.agcUp = levelling_agc(kUplinkTargetDb);
+
+    set.enables.down = kVoiceDnAnr | kVoiceDnAgc | kVoiceDnDrc | kVoiceDnEq | kVoiceDnLimiter;
+    set.anrDn = anr_pack_params(one_mic_reducer_down());
+    set.agcDn = levelling_agc(kDownlinkTargetDb);
+
     set.drcUp = set.drcDn = soft_knee();
     set.eqUp = set.eqDn = flat_eq();
     set.limiterUp = set.limiterDn = limiter();
-    set.common = pack_common_param(handset_common());
-    set.enables.up |= kVoiceUpMc;
-    set.mc = microphone_watch();
-    set.enables.up |= kVoiceUpAec | kVoiceUpTmnr;
-    set.enables.down |= kVoiceDnAnr;
-    set.aec = echo_canceller();
-    set.reducer.tmnr = tmnr_pack_params(two_mic_reducer());
-    set.anrUp = anr_pack_params(one_mic_reducer_up());
-    set.anrDn = anr_pack_params(one_mic_reducer_down());
-    set.fmp = kComfortNoise;
     return set;
 }
 
@@ -233,17 +246,14 @@ AudioVoiceParams handset_with_faulty_microphone(int32_t rate)
     std::swap(common.slotInput[0], common.slotInput[1]);
     std::swap(common.slotOrder[0], common.slotOrder[1]);
     set.common = pack_common_param(common);
+
+    set.enables.up ^= kVoiceUpTmnr | kVoiceUpAnr;
+    set.aec = aec_pack_params(echo_canceller_at_earpiece());
     // It hears the talker some 12 dB weaker, and in noise too faintly for the AGC to lift them. So 10 dB are
     // added behind the AGC, which aims as much lower.
     constexpr int8_t kLiftDb = 10;
-    AudioAgcTuning agc = unpack_agc_params(set.agcUp);
-    agc.targetQuarterDb -= 4 * kLiftDb;
-    agc.quietTalkerDb -= kLiftDb;
-    set.agcUp = pack_agc_params(agc);
+    set.agcUp = levelling_agc(kUplinkTargetDb - kLiftDb);
     set.drcUp.makeupQuarterDb = 4 * kLiftDb;
-    if ((set.enables.up & kVoiceUpTmnr) != 0) {
-        set.enables.up ^= kVoiceUpTmnr | kVoiceUpAnr;
-    }
     return set;
 }
 

@@ -132,8 +132,8 @@ TEST(Handset, AWholeCallGivesTheSameBitsEverywhere)
     const Signal sent = call.send({microphone(1, 0), microphone(2, -12)}, {far_end});
     EXPECT_NEAR(signals::level_db(played, kRate, 1, 3), -20, 8);
     EXPECT_NEAR(signals::level_db(sent, kRate, 3.2, 5), -26, 8);
-    EXPECT_EQ(checksum(played), 2692947434u);
-    EXPECT_EQ(checksum(sent), 2707280079u);
+    EXPECT_EQ(checksum(played), 1929315013u);
+    EXPECT_EQ(checksum(sent), 2246142774u);
 }
 
 }  // namespace
