@@ -1,11 +1,10 @@
 // The car's echo canceller as a share of real time on one core.
 #include <benchmark/benchmark.h>
 
-#include <ctime>
-
 #include "algo/aec_car/neural_reference/network_state.h"
 #include "algo/aec_car/nonlinear/nonlinear_stage.h"
 #include "algo/aec_car/test_car.h"
+#include "bench/real_time.h"
 
 namespace {
 
@@ -18,12 +17,11 @@ template <typename Frame>
 void measure(benchmark::State& state, Frame frame)
 {
     size_t count = 0;
-    const std::clock_t start = std::clock();
+    const double start = cpu_seconds();
     for (auto _ : state) {
         frame(count++ % kFrames);
     }
-    const double seconds = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
-    state.counters["% of real time"] = 100 * seconds / (kFrameSeconds * static_cast<double>(count));
+    report_share_of_real_time(state, cpu_seconds() - start, kFrameSeconds);
 }
 
 // Two microphones, two references. With `silent`, in a silence so long after speech

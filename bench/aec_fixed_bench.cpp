@@ -3,18 +3,10 @@
 // Only the module is timed, not the analysis that fills its record.
 #include <benchmark/benchmark.h>
 
-#include <ctime>
-
 #include "algo/aec_fixed/test_canceller.h"
+#include "bench/real_time.h"
 
 namespace {
-
-double thread_seconds()
-{
-    timespec now;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-    return static_cast<double>(now.tv_sec) + 1e-9 * static_cast<double>(now.tv_nsec);
-}
 
 void fixed_echo_canceller(benchmark::State& state, int16_t device, int16_t rate_index, int16_t kalman, bool dual)
 {
@@ -23,14 +15,14 @@ void fixed_echo_canceller(benchmark::State& state, int16_t device, int16_t rate_
     TestAec aec(tuning, device, rate_index, dual);
     const TestCall call(aec.rate());
     double seconds = 0;
-    aec.before_frame = [&] { seconds -= thread_seconds(); };
-    aec.after_frame = [&] { seconds += thread_seconds(); };
+    aec.before_frame = [&] { seconds -= cpu_seconds(); };
+    aec.after_frame = [&] { seconds += cpu_seconds(); };
     for (auto _ : state) {
         const double before = seconds;
         aec.run(call.mic, call.far_end, call.echo);
         state.SetIterationTime(seconds - before);
     }
-    state.counters["% of real time"] = 100 * seconds / (TestCall::kEnd * static_cast<double>(state.iterations()));
+    report_share_of_real_time(state, seconds, TestCall::kEnd);
 }
 
 void few_calls(benchmark::internal::Benchmark* bench)

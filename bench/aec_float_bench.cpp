@@ -2,10 +2,9 @@
 // real time on one core. The spectra of the microphones are the chain's work and made beforehand.
 #include <benchmark/benchmark.h>
 
-#include <ctime>
-
 #include "algo/aec_float/neural/neural_residual_echo.h"
 #include "algo/aec_float/test_canceller.h"
+#include "bench/real_time.h"
 #include "phone/sets.h"
 
 namespace {
@@ -19,7 +18,7 @@ constexpr double kFadeSeconds = 120;  // after which every average has run down 
 template <typename Frame>
 void measure(benchmark::State& state, int frame_samples, Frame frame)
 {
-    const std::clock_t start = std::clock();
+    const double start = cpu_seconds();
     size_t count = 0;
     for (auto _ : state) {
         if (frame(count++) != 0) {
@@ -27,8 +26,7 @@ void measure(benchmark::State& state, int frame_samples, Frame frame)
             return;
         }
     }
-    const double busy = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
-    state.counters["% of real time"] = 100 * busy * kRateHz / static_cast<double>(count * frame_samples);
+    report_share_of_real_time(state, cpu_seconds() - start, static_cast<double>(frame_samples) / kRateHz);
 }
 
 void aec_float_canceller(benchmark::State& state, TestCanceller::Shape shape, AudioVqeAecParams params, bool silent)

@@ -3,7 +3,6 @@
 // in both directions together is 0.6 %. The bandwidth extension exists at 8 kHz only, and is timed there.
 #include <benchmark/benchmark.h>
 
-#include <ctime>
 #include <span>
 
 #include "algo/voice/level/ave.h"
@@ -11,6 +10,7 @@
 #include "algo/voice/level/test_stages.h"
 #include "algo/voice/mic/mic_state.h"
 #include "algo/voice/scene/scene_classifier.h"
+#include "bench/real_time.h"
 #include "phone/sets.h"
 
 namespace {
@@ -81,7 +81,7 @@ struct Watchers {
     {
         const AudioMcParams params = example_phone::handset(stages.rate).mc;
         AudioMcInit(&mc, 0);
-        Stages::must(AudioMcSetParams(&mc, &params));
+        require_ok(AudioMcSetParams(&mc, &params));
         AudioDnnInit(&dnn);
         stages.frames.set_param(fixed_frame::plain_param(2));
     }
@@ -95,13 +95,13 @@ struct Watchers {
             mic.exponent = static_cast<int16_t>(frame.exponent);
         }
         if ((modules & kMics) != 0) {
-            Stages::must(AudioMcApply(&mc, &common, 0, nullptr, kVoiceHandset, nullptr, stages.frames.scratch()));
+            require_ok(AudioMcApply(&mc, &common, 0, nullptr, kVoiceHandset, nullptr, stages.frames.scratch()));
         }
         if ((modules & kScenes) != 0) {
             zelvo_dnn_getfeat_HiFi(&dnn, &common);
         }
         if (dnn.newFrames == kDnnWindowFrames) {
-            Stages::must(zelvo_dnn_apply(&dnn, dnn.window, &common.dnnClass, stages.frames.scratch()));
+            require_ok(zelvo_dnn_apply(&dnn, dnn.window, &common.dnnClass, stages.frames.scratch()));
         }
     }
 
@@ -116,11 +116,11 @@ struct NoiseAids {
     {
         const AudioAveParams volume =
             pack_ave_params({20, 9, {10, 10, 10, 10, 10, 10}, 1, 4, 30, 15, 31, true, {{18, 12}, {18, 6}}, 4, 0});
-        Stages::must(AudioAveInit(ave.get(), stages.common().rateIndex, 1));
-        Stages::must(AudioAveSetParams(ave.get(), &volume));
+        require_ok(AudioAveInit(ave.get(), stages.common().rateIndex, 1));
+        require_ok(AudioAveSetParams(ave.get(), &volume));
         const AudioBweParams extension = {96, 4, 48, 2, 48, {}, 1, 10, 0, 0, 0};
-        Stages::must(AudioBweInit(bwe.get()));
-        Stages::must(AudioBweSetParams(bwe.get(), &extension));
+        require_ok(AudioBweInit(bwe.get()));
+        require_ok(AudioBweSetParams(bwe.get(), &extension));
         stages.common().subbandRms[0].aDb = stages.common().subbandRms[0].totalDb = -30;
     }
 
@@ -128,11 +128,11 @@ struct NoiseAids {
     {
         int32_t* const frame = stages.block.data();
         if ((modules & kVolume) != 0) {
-            Stages::must(AudioAveApply(ave.get(), &stages.common(), frame, clamped, nullptr, nullptr));
+            require_ok(AudioAveApply(ave.get(), &stages.common(), frame, clamped, nullptr, nullptr));
         }
         if ((modules & kExtension) != 0) {
             const auto* const block = static_cast<const int32_t*>(stages.frames.scratch());
-            Stages::must(AudioBweApply(bwe.get(), &stages.common(), frame, block, frame, 1, scratch.get()));
+            require_ok(AudioBweApply(bwe.get(), &stages.common(), frame, block, frame, 1, scratch.get()));
         }
     }
 
@@ -161,7 +161,7 @@ void run(benchmark::State& state, Direction direction, int modules)
     NoiseAids aids(stages);
 
     size_t next = 0;
-    const std::clock_t start = std::clock();
+    const double start = cpu_seconds();
     for (auto _ : state) {
         Analysed& frame = frames[next++ % frames.size()];
         pitch = frame.pitch;
@@ -171,8 +171,7 @@ void run(benchmark::State& state, Direction direction, int modules)
         stages.finish({frame.bins.data(), frame.exponent});
         aids.follow(modules);
     }
-    const double seconds = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
-    state.counters["% of real time"] = 100 * seconds / (0.01 * static_cast<double>(state.iterations()));
+    report_share_of_real_time(state, cpu_seconds() - start, 0.01);
 }
 
 bool register_all()

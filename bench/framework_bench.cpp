@@ -3,11 +3,11 @@
 // the place of the algorithms; it only copies.
 #include <benchmark/benchmark.h>
 
-#include <chrono>
 #include <memory>
 #include <stdexcept>
 #include <vector>
 
+#include "bench/real_time.h"
 #include "framework/stream.h"
 #include "platform/host/test_phone.h"
 #include "talkwell/module.h"
@@ -16,22 +16,6 @@ namespace {
 
 constexpr double kBufferSeconds = 0.02;
 constexpr uint32_t kAlgoRate = 16000;
-
-// Counts the time around the benchmark's loop as a share of the sound's own time.
-class ShareOfRealTime {
-public:
-    explicit ShareOfRealTime(benchmark::State& state) : state_(state) {}
-    ~ShareOfRealTime()
-    {
-        const std::chrono::duration<double> spent = std::chrono::steady_clock::now() - start_;
-        state_.counters["real_time_%"] =
-            100 * spent.count() / (kBufferSeconds * static_cast<double>(state_.iterations()));
-    }
-
-private:
-    benchmark::State& state_;
-    const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
-};
 
 struct Uplink {
     explicit Uplink(uint32_t rate)
@@ -70,12 +54,13 @@ void framework_uplink(benchmark::State& state)
     std::vector<int16_t> mics(rate / 50 * 4, 1000), reference(rate / 50, 1000), out(rate / 50 * 4);
     void* in_streams[] = {mics.data(), reference.data()};
     void* out_streams[] = {out.data()};
-    const ShareOfRealTime share(state);
+    const double start = cpu_seconds();
     for (auto _ : state) {
         if (uplink.ops.process(uplink.handle, &uplink.format, in_streams, out_streams) != 0) {
             state.SkipWithError("process failed");
         }
     }
+    report_share_of_real_time(state, cpu_seconds() - start, kBufferSeconds);
 }
 
 // The part of the above that belongs to the phone's resampler: microphones and
@@ -97,7 +82,7 @@ void resamplers_of_uplink(benchmark::State& state)
         resamplers.emplace_back(made, release_resampler);
     }
     std::vector<int16_t> in(kHostFrames * 4, 1000), out(kHostFrames * 4);
-    const ShareOfRealTime share(state);
+    const double start = cpu_seconds();
     for (auto _ : state) {
         for (int half = 0; half < 2; ++half) {
             for (size_t i = 0; i < resamplers.size(); ++i) {
@@ -106,6 +91,7 @@ void resamplers_of_uplink(benchmark::State& state)
             }
         }
     }
+    report_share_of_real_time(state, cpu_seconds() - start, kBufferSeconds);
 }
 
 BENCHMARK(framework_uplink)->ArgName("host_rate")->Arg(48000)->Arg(16000);

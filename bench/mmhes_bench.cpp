@@ -2,22 +2,14 @@
 // noise. The aim at 16 kHz is 0.7 %. Only the module is timed, not the analysis that fills its record.
 #include <benchmark/benchmark.h>
 
-#include <ctime>
-
 #include "algo/multimic_fixed/headset/test_mmhes.h"
+#include "bench/real_time.h"
 
 namespace {
 
 using namespace mmhes_test;
 
 constexpr double kSeconds = 4;
-
-double thread_seconds()
-{
-    timespec now;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-    return static_cast<double>(now.tv_sec) + 1e-9 * static_cast<double>(now.tv_nsec);
-}
 
 void headset_reducer(benchmark::State& state, int16_t rate_index, bool wind)
 {
@@ -30,16 +22,16 @@ void headset_reducer(benchmark::State& state, int16_t rate_index, bool wind)
     for (auto _ : state) {
         double seconds = 0;
         reducer.run(mics, [&] {
-            seconds -= thread_seconds();
+            seconds -= cpu_seconds();
             if (reducer.apply() != kMmhesOk) {
                 state.SkipWithError("refused");
             }
-            seconds += thread_seconds();
+            seconds += cpu_seconds();
         });
         state.SetIterationTime(seconds);
         total += seconds;
     }
-    state.counters["% of real time"] = 100 * total / (kSeconds * static_cast<double>(state.iterations()));
+    report_share_of_real_time(state, total, kSeconds);
 }
 BENCHMARK_CAPTURE(headset_reducer, 8k, kRateIndex8k, false)->UseManualTime()->Iterations(10);
 BENCHMARK_CAPTURE(headset_reducer, 16k, kRateIndex16k, false)->UseManualTime()->Iterations(10);

@@ -2,9 +2,8 @@
 // 16 kHz is 0.7 %.
 #include <benchmark/benchmark.h>
 
-#include <ctime>
-
 #include "algo/multimic_fixed/handsfree/test_mmhf.h"
+#include "bench/real_time.h"
 
 namespace {
 
@@ -45,7 +44,7 @@ void mmhf_fixed_frame(benchmark::State& state, int16_t rate_index, Setup setup)
     const std::vector<Analysed> frames = analyse(reducer);
 
     size_t next = 0;
-    const std::clock_t start = std::clock();
+    const double start = cpu_seconds();
     for (auto _ : state) {
         const Analysed& frame = frames[next++ % frames.size()];
         for (int mic = 0; mic < 2; ++mic) {
@@ -56,8 +55,7 @@ void mmhf_fixed_frame(benchmark::State& state, int16_t rate_index, Setup setup)
         reducer.frames.skip_echo_canceller();
         benchmark::DoNotOptimize(reducer.apply());
     }
-    const double seconds = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
-    state.counters["% of real time"] = 100 * seconds / (0.01 * static_cast<double>(state.iterations()));
+    report_share_of_real_time(state, cpu_seconds() - start, 0.01);
 }
 
 BENCHMARK_CAPTURE(mmhf_fixed_frame, 16 kHz plain, kRateIndex16k, kPlain);

@@ -2,9 +2,8 @@
 // time on one core: on speech in noise, and in the silence after it.
 #include <benchmark/benchmark.h>
 
-#include <ctime>
-
 #include "algo/multimic_float/test_rigs.h"
+#include "bench/real_time.h"
 
 namespace {
 
@@ -19,16 +18,14 @@ void measure(benchmark::State& state, int fft, size_t frames, bool silent, auto 
         apply(std::min(frame, frames));
     }
     size_t frame = 0;
-    const std::clock_t start = std::clock();
+    const double start = cpu_seconds();
     for (auto _ : state) {
         if (apply(silent ? frames : frame++ % frames) != 0) {
             state.SkipWithError("refused");
             return;
         }
     }
-    const double seconds = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
-    const double played = static_cast<double>(hop_of(fft)) / kRate * static_cast<double>(state.iterations());
-    state.counters["% of real time"] = 100 * seconds / played;
+    report_share_of_real_time(state, cpu_seconds() - start, static_cast<double>(hop_of(fft)) / kRate);
 }
 
 void reducer(benchmark::State& state, int rate, bool blocking_filter, bool silent)

@@ -4,22 +4,14 @@
 // Only the module is timed, not the analysis that fills its record.
 #include <benchmark/benchmark.h>
 
-#include <ctime>
-
 #include "algo/nr_fixed/comfort_noise/fmp.h"
 #include "algo/nr_fixed/single_mic/test_anr.h"
 #include "algo/nr_fixed/two_mic/test_tmnr.h"
+#include "bench/real_time.h"
 
 namespace {
 
 constexpr double kSeconds = 4;
-
-double thread_seconds()
-{
-    timespec now;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-    return static_cast<double>(now.tv_sec) + 1e-9 * static_cast<double>(now.tv_nsec);
-}
 
 // Plays the talker through `anr`, whose hooks add to `seconds`.
 void play(benchmark::State& state, TestAnr& anr, const double& seconds)
@@ -32,7 +24,7 @@ void play(benchmark::State& state, TestAnr& anr, const double& seconds)
         anr.run(in);
         state.SetIterationTime(seconds - before);
     }
-    state.counters["% of real time"] = 100 * seconds / (kSeconds * static_cast<double>(state.iterations()));
+    report_share_of_real_time(state, seconds, kSeconds);
 }
 
 void one_mic_reducer(benchmark::State& state, TestAnr::Direction direction, int16_t rate_index, bool extras)
@@ -45,8 +37,8 @@ void one_mic_reducer(benchmark::State& state, TestAnr::Direction direction, int1
     }
     TestAnr anr(direction, tuning, rate_index);
     double seconds = 0;
-    anr.before_frame = [&] { seconds -= thread_seconds(); };
-    anr.after_frame = [&] { seconds += thread_seconds(); };
+    anr.before_frame = [&] { seconds -= cpu_seconds(); };
+    anr.after_frame = [&] { seconds += cpu_seconds(); };
     play(state, anr, seconds);
 }
 BENCHMARK_CAPTURE(one_mic_reducer, uplink, TestAnr::kUp, kRateIndex16k, false)->UseManualTime()->Iterations(20);
@@ -64,14 +56,14 @@ void two_mic_reducer(benchmark::State& state, uint16_t features, int16_t rate_in
         from_the_mouth(signals::speech(rate, kSeconds * 0.6, 1, -26), rate) +
         TwoMics{signals::noise(rate, kSeconds, 2, -42, 0.5), signals::noise(rate, kSeconds, 3, -42, 0.5)};
     double seconds = 0;
-    tmnr.before_frame = [&] { seconds -= thread_seconds(); };
-    tmnr.after_frame = [&] { seconds += thread_seconds(); };
+    tmnr.before_frame = [&] { seconds -= cpu_seconds(); };
+    tmnr.after_frame = [&] { seconds += cpu_seconds(); };
     for (auto _ : state) {
         const double before = seconds;
         tmnr.run(in);
         state.SetIterationTime(seconds - before);
     }
-    state.counters["% of real time"] = 100 * seconds / (kSeconds * static_cast<double>(state.iterations()));
+    report_share_of_real_time(state, seconds, kSeconds);
 }
 BENCHMARK_CAPTURE(two_mic_reducer, wind_and_delay, TestTmnr::kUsualFeatures, kRateIndex16k)
     ->UseManualTime()
@@ -93,10 +85,10 @@ void fixed_comfort_noise(benchmark::State& state)
     anr.after_frame = [&] {
         anr.common().aecOutExp = fix::add16(anr.common().aecOutExp, 4);  // every bin counts as emptied
         AudioFmpStruPara para;
-        seconds -= thread_seconds();
+        seconds -= cpu_seconds();
         AudioFmpStruParaInit(&para, 1, 1, anr.frames.scratch(), nullptr);
         AudioFmpApply(fmp, &anr.common(), 1, anr.common().mic[0].spectrum, &para);
-        seconds += thread_seconds();
+        seconds += cpu_seconds();
     };
     play(state, anr, seconds);
 }

@@ -3,7 +3,6 @@
 // "Silence" comes after speech, when the states have decayed as far as floats go.
 #include <benchmark/benchmark.h>
 
-#include <ctime>
 #include <functional>
 #include <string>
 
@@ -13,6 +12,7 @@
 #include "algo/nr_float/neural/test_weights.h"
 #include "algo/nr_float/test_frames.h"
 #include "algo/nr_float/wiener/wiener_nr.h"
+#include "bench/real_time.h"
 #include "phone/sets.h"
 
 namespace {
@@ -53,13 +53,11 @@ struct Bench {
         while (count < frames[0].size() + (silent ? kFramesToDecay : 0)) {
             step();
         }
-        const std::clock_t start = std::clock();
+        const double start = cpu_seconds();
         for (auto _ : state) {
             step();
         }
-        const double seconds = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
-        state.counters["% of real time"] =
-            100 * seconds * kRate / hop_of(fft) / static_cast<double>(state.iterations());
+        report_share_of_real_time(state, cpu_seconds() - start, static_cast<double>(hop_of(fft)) / kRate);
         if (errors != 0) {
             state.SkipWithError("failed");
         }

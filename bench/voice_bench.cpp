@@ -2,9 +2,8 @@
 // passing through, with nothing but a flat equaliser, with one module more, and as the example phone has it.
 #include <benchmark/benchmark.h>
 
-#include <ctime>
-
 #include "algo/voice/test_chain.h"
+#include "bench/real_time.h"
 #include "phone/sets.h"
 
 namespace {
@@ -46,7 +45,7 @@ void run(benchmark::State& state, const AudioVoiceParams& params, bool up)
     chain.io.mics = second_mic;
     chain.io.ref = far_end;
     size_t at = 0;
-    const std::clock_t start = std::clock();
+    const double start = cpu_seconds();
     for (auto _ : state) {
         std::copy_n(&call.main_mic[at], kFrame, main_mic);
         std::copy_n(&call.second_mic[at], kFrame, second_mic);
@@ -59,8 +58,7 @@ void run(benchmark::State& state, const AudioVoiceParams& params, bool up)
             return;
         }
     }
-    const double seconds = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
-    state.counters["% of real time"] = 100 * seconds / (kFrameSeconds * static_cast<double>(state.iterations()));
+    report_share_of_real_time(state, cpu_seconds() - start, kFrameSeconds);
 }
 
 // The phone's records where it has these modules on, else the mildest.

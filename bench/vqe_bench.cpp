@@ -3,9 +3,9 @@
 #include <benchmark/benchmark.h>
 
 #include <cmath>
-#include <ctime>
 
 #include "algo/vqe/call_fixture.h"
+#include "bench/real_time.h"
 
 namespace {
 
@@ -31,7 +31,7 @@ void run(benchmark::State& state, const Blob& blob, bool up)
         talk(direction.frame(slot, frame), seed);
     }
     const std::vector<int16_t> speech = direction.frames[1];
-    const std::clock_t start = std::clock();
+    const double start = cpu_seconds();
     for (auto _ : state) {
         direction.frames[1] = speech;  // the pre-gain changes it
         const int32_t result = up ? direction.apply_up() : direction.apply_down();
@@ -40,8 +40,7 @@ void run(benchmark::State& state, const Blob& blob, bool up)
             return;
         }
     }
-    const double seconds = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
-    state.counters["% of real time"] = 100 * seconds / (kFrameSeconds * static_cast<double>(state.iterations()));
+    report_share_of_real_time(state, cpu_seconds() - start, kFrameSeconds);
 }
 
 void add(const std::string& name, const Blob& blob, bool up)

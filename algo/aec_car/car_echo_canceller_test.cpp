@@ -6,6 +6,7 @@
 
 #include "algo/aec_car/linear/linear_stage.h"
 #include "algo/aec_car/test_car.h"
+#include "algo/common/test_modules.h"
 #include "algo/common/test_tools.h"
 
 namespace {
@@ -19,16 +20,7 @@ constexpr uint8_t kAllSwitches = kCarAecTwoReferences | kCarAecCoherenceGain | k
 
 double reduction_db(const Signal& mic, const TestCar::Samples& out, double from_s, double to_s)
 {
-    return level_db(delayed(mic, kDelay), kRate, from_s, to_s) - level_db(out, kRate, from_s, to_s);
-}
-
-Signal difference(const TestCar::Samples& out, const Signal& wanted)
-{
-    Signal rest(out.size());
-    for (size_t i = 0; i < out.size(); ++i) {
-        rest[i] = out[i] - wanted[i];
-    }
-    return rest;
+    return drop_db(delayed(mic, kDelay), out, kRate, from_s, to_s);
 }
 
 // Up to one unit is cut off each of the four overlapping frames, and the Nyquist bin is lost.

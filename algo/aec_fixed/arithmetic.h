@@ -9,6 +9,7 @@
 
 #include <cstdint>
 
+#include "algo/common/counters.h"
 #include "algo/common/mmhf/mmhf_core.h"
 #include "algo/fixed_frame/idioms.h"
 
@@ -30,24 +31,6 @@ constexpr Band kSpeechBand = {8, 115};  // 250 ... 3600 Hz
 constexpr Band kMidBand = {8, 64};      // 250 ... 2000 Hz
 constexpr Band kLowBand = {3, 38};      // 100 ... 1200 Hz
 constexpr Band kPeakBand = {38, 96};    // 1200 ... 3000 Hz, where a small loudspeaker is loudest
-
-consteval int16_t db_q8(double db)
-{
-    return sat16(qn(db, 8));
-}
-
-inline void count_up(int16_t& count)
-{
-    count = add16(count, 1);
-}
-inline void count_up(int32_t& count)
-{
-    count = std::min<int32_t>(count + 1, kMax16);
-}
-inline void count_down(int16_t& count)
-{
-    count = static_cast<int16_t>(std::max(count - 1, 0));
-}
 
 // ---- Levels and coherences ----
 

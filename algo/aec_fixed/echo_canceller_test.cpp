@@ -133,7 +133,7 @@ TEST(FixedAec, CancelsWithOneReferenceWhateverTheSetSaysOfASecondOrOfDelays)
             const signals::Signal far_end = signals::noise(aec.rate(), 1, 1, -20);
             const size_t late = signals::samples_in(0.02 + std::max<int>(delay_ms, 0) / 1000.0, aec.rate());
             aec.run(signals::delayed(signals::scaled(far_end, -6), late), far_end, far_end);
-            EXPECT_GT(aec->stats.micErrDiffDb, aec_fixed::db_q8(15)) << rate_index << " " << delay_ms;
+            EXPECT_GT(aec->stats.micErrDiffDb, fix::db_q8(15)) << rate_index << " " << delay_ms;
             EXPECT_EQ((aec->linear.peakSlot - aec->linear.channel[0].ringSlot + 5) % 5, 2);
         }
     }

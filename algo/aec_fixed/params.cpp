@@ -2,6 +2,7 @@
 #include <initializer_list>
 
 #include "algo/aec_fixed/state.h"
+#include "algo/common/rules.h"
 
 using namespace aec_fixed;
 
@@ -43,17 +44,6 @@ void for_each_bit_word(AudioAecParams& p, AudioAecTuning& t, Visit visit)
                                         {&t.nlmsRefilter, 1},
                                         {&t.nlmsStepMode, 2},
                                         {&t.resFlag, 1}});
-}
-
-struct Check {
-    bool failed;
-    AudioAecCode code;
-};
-
-int32_t first_failure(std::initializer_list<Check> checks)
-{
-    const auto* const found = std::ranges::find(checks, true, &Check::failed);
-    return found != checks.end() ? found->code : kAecOk;
 }
 
 void derive_thresholds(const AudioAecTuning& tuning, AecThresholds& thresholds)

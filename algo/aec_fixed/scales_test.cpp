@@ -80,7 +80,7 @@ protected:
     }
     Bins error() { return bins(aec->frame.mic) - bins(aec->frame.echo); }
     // The slow models look at some frames only.
-    bool sampled_frame() { return aec->frameCount % 16 == 0 && aec->stats.farDb > aec_fixed::db_q8(40); }
+    bool sampled_frame() { return aec->frameCount % 16 == 0 && aec->stats.farDb > fix::db_q8(40); }
 
     TestAec aec{nlms_alone(), kVoiceHandset, GetParam()};
     const size_t n = static_cast<size_t>(aec->binCount);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "algo/aec_fixed/test_canceller.h"
+#include "algo/common/test_modules.h"
 #include "algo/common/test_tools.h"
 
 namespace {
@@ -9,18 +10,6 @@ namespace {
 using namespace signals;
 
 constexpr int kRate = 16000;
-
-double drop_db(const Signal& in, const Signal& out, int rate, double from_s, double to_s)
-{
-    return level_db(in, rate, from_s, to_s) - level_db(out, rate, from_s, to_s);
-}
-
-// The near talker over all else in the output.
-double talker_over_rest_db(const Signal& talker, Signal out, int rate, double from_s, double to_s)
-{
-    std::ranges::transform(out, talker, out.begin(), std::minus());
-    return drop_db(talker, out, rate, from_s, to_s);
-}
 
 TEST(FixedAecSound, TakesTheEchoOutAndKeepsTheTalkerOnEveryDeviceAtEveryRate)
 {

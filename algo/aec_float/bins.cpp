@@ -34,13 +34,6 @@ void aec_float::scale_bins(float* spectrum, int first, int end, float factor)
     }
 }
 
-void aec_float::apply_gains(const float* in, const float* gains, float* out, int count)
-{
-    for (int k = 0; k < count; ++k) {
-        set_bin(out, k, gains[k] * bin_at(in, k));
-    }
-}
-
 void AudioVqeAecClearFloat(float* values, int16_t count)
 {
     std::fill_n(values, count, 0.0f);

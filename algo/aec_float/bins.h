@@ -1,17 +1,17 @@
 // Arithmetic on the bins of a spectrum, for all files of the canceller.
-//
-// A spectrum is a row of floats, real and imaginary parts interleaved. The inline
-// functions choose but never branch, so that loops over bins become vector code.
 #pragma once
 
 #include <array>
 #include <cmath>
 #include <cstdint>
-#include <limits>
 
+#include "algo/common/counters.h"
+#include "algo/float_frame/idioms.h"
 #include "talkwell/export.h"
 
 namespace aec_float {
+
+using namespace float_frame;
 
 constexpr int kMaxFftLength = 1024;
 constexpr int kMaxBins = kMaxFftLength / 2;  // without the one at half the rate
@@ -23,61 +23,9 @@ using Spectrum = std::array<float, kMaxFftLength + 2>;
 using PerBin = std::array<float, kMaxBins>;
 using PerBinWithTop = std::array<float, kMaxBins + 1>;
 
-struct Bin {
-    float re;
-    float im;
-};
-
-inline Bin bin_at(const float* spectrum, int k)
-{
-    return {spectrum[2 * k], spectrum[2 * k + 1]};
-}
-
-inline void set_bin(float* spectrum, int k, Bin value)
-{
-    spectrum[2 * k] = value.re;
-    spectrum[2 * k + 1] = value.im;
-}
-
-inline Bin operator-(Bin a, Bin b)
-{
-    return {a.re - b.re, a.im - b.im};
-}
-
-inline Bin operator*(float factor, Bin a)
-{
-    return {factor * a.re, factor * a.im};
-}
-
 inline float power_of(Bin a)
 {
     return std::fma(a.re, a.re, a.im * a.im);
-}
-
-// a·conj(b)
-inline Bin times_conjugate(Bin a, Bin b)
-{
-    return {std::fma(a.re, b.re, a.im * b.im), std::fma(a.im, b.re, -(a.re * b.im))};
-}
-
-// Both give the limit for a value that is no number.
-inline float at_least(float value, float limit)
-{
-    return value > limit ? value : limit;
-}
-
-inline float at_most(float value, float limit)
-{
-    return value < limit ? value : limit;
-}
-
-// In silence an average would sink for ever, into the subnormal numbers that some
-// processors take a hundred times longer for. It ends at 0, far below kTiny.
-constexpr float kFadedAverage = 1e-30f;
-
-inline float faded(float average)
-{
-    return std::abs(average) < kFadedAverage ? 0.0f : average;
 }
 
 // One step of a recursive average; `memory` is the weight of the old value.
@@ -86,36 +34,11 @@ inline float smoothed(float old, float input, float memory)
     return faded(std::fma(memory, old - input, input));
 }
 
-// The same for levels and weights, where a memory of 1 must keep the old value exactly.
-inline float blended(float old, float input, float memory)
-{
-    return faded(memory * old + (1.0f - memory) * input);
-}
-
-// Counters of frames stop at their ends: a call may last for days.
-template <typename Counter>
-inline void count_up(Counter& counter)
-{
-    if (counter < std::numeric_limits<Counter>::max()) {
-        ++counter;
-    }
-}
-
-template <typename Counter>
-inline void count_down(Counter& counter)
-{
-    if (counter > 0) {
-        --counter;
-    }
-}
-
 // Of values[first] to values[last], in the same order on every processor; 0 for an empty band.
 float band_sum(const float* values, int first, int last);
 float band_mean(const float* values, int first, int last);
 
 void scale_bins(float* spectrum, int first, int end, float factor);
-// out[k] = gains[k] · in[k]; `out` may be `in`.
-void apply_gains(const float* in, const float* gains, float* out, int count);
 
 }  // namespace aec_float
 

@@ -12,12 +12,6 @@ namespace {
 using namespace aec_float;
 using Params = AudioVqeAecParams;
 
-template <typename T>
-T* off_by_four(T* pointer)
-{
-    return reinterpret_cast<T*>(reinterpret_cast<uintptr_t>(pointer) + 4);
-}
-
 // Each fault is added to all before it, and the latest is the one reported.
 TEST(FloatAec, ChecksEveryFieldAndReportsTheLastFault)
 {
@@ -68,7 +62,7 @@ TEST(FloatAec, InitRefusesWhatItHasNoRoomFor)
     TestCanceller aec({});
     AudioVqeAecState* const state = &aec.state;
     EXPECT_EQ(AudioVqeAecInit(nullptr, 1, 1, 1, 1024, 256), kVqeAecInitNoState);
-    EXPECT_EQ(AudioVqeAecInit(off_by_four(state), 1, 1, 1, 1024, 256), kVqeAecInitStateMisaligned);
+    EXPECT_EQ(AudioVqeAecInit(shifted(state, 4), 1, 1, 1, 1024, 256), kVqeAecInitStateMisaligned);
     EXPECT_EQ(AudioVqeAecInit(state, 3, 1, 1, 1024, 256), kVqeAecTooManyReferences);
     EXPECT_EQ(AudioVqeAecInit(state, 1, 0, 0, 1024, 256), kVqeAecBadMicrophoneCount);
     EXPECT_EQ(AudioVqeAecInit(state, 1, 3, 1, 1024, 256), kVqeAecBadMicrophoneCount);
@@ -103,13 +97,13 @@ TEST(FloatAec, HandsBackTheParametersInForce)
     EXPECT_EQ(std::memcmp(&got, &set, sizeof(set)), 0);
 
     EXPECT_EQ(AudioVqeAecSetParams(nullptr, &set), kVqeAecSetNoState);
-    EXPECT_EQ(AudioVqeAecSetParams(off_by_four(&aec.state), nullptr), kVqeAecSetStateMisaligned);
+    EXPECT_EQ(AudioVqeAecSetParams(shifted(&aec.state, 4), nullptr), kVqeAecSetStateMisaligned);
     EXPECT_EQ(AudioVqeAecSetParams(&aec.state, nullptr), kVqeAecSetNoParams);
-    EXPECT_EQ(AudioVqeAecSetParams(&aec.state, off_by_four(&set)), kVqeAecSetParamsMisaligned);
+    EXPECT_EQ(AudioVqeAecSetParams(&aec.state, shifted(&set, 4)), kVqeAecSetParamsMisaligned);
     EXPECT_EQ(AudioVqeAecGetParams(nullptr, &got), kVqeAecGetNoState);
-    EXPECT_EQ(AudioVqeAecGetParams(off_by_four(&aec.state), nullptr), kVqeAecGetStateMisaligned);
+    EXPECT_EQ(AudioVqeAecGetParams(shifted(&aec.state, 4), nullptr), kVqeAecGetStateMisaligned);
     EXPECT_EQ(AudioVqeAecGetParams(&aec.state, nullptr), kVqeAecGetNoParams);
-    EXPECT_EQ(AudioVqeAecGetParams(&aec.state, off_by_four(&got)), kVqeAecGetParamsMisaligned);
+    EXPECT_EQ(AudioVqeAecGetParams(&aec.state, shifted(&got, 4)), kVqeAecGetParamsMisaligned);
     aec.state.tag = 0;
     EXPECT_EQ(AudioVqeAecSetParams(&aec.state, &set), kVqeAecNotInitialised);
     EXPECT_EQ(AudioVqeAecGetParams(&aec.state, &got), kVqeAecNotInitialised);
@@ -127,7 +121,7 @@ TEST(FloatAec, RefusesAFrameThatLacksAnyBufferItWouldUse)
     for (const auto operation : {AudioVqeAecApply, AudioVqeAecRefAddWinApply}) {
         float* const scratch = aec.scratch.data();
         EXPECT_EQ(operation(nullptr, &aec.mics, &aec.refs, &aec.out, scratch), kVqeAecApplyNoState);
-        EXPECT_EQ(operation(off_by_four(&aec.state), nullptr, nullptr, nullptr, scratch), kVqeAecApplyStateMisaligned);
+        EXPECT_EQ(operation(shifted(&aec.state, 4), nullptr, nullptr, nullptr, scratch), kVqeAecApplyStateMisaligned);
         EXPECT_EQ(operation(&aec.state, nullptr, &aec.refs, &aec.out, scratch), kVqeAecNoMicrophoneRecord);
         EXPECT_EQ(operation(&aec.state, &aec.mics, nullptr, &aec.out, scratch), kVqeAecNoReferenceRecord);
         EXPECT_EQ(operation(&aec.state, &aec.mics, &aec.refs, nullptr, scratch), kVqeAecNoOutputRecord);

@@ -3,6 +3,7 @@
 
 #include "algo/aec_float/state.h"
 #include "algo/common/alias.h"
+#include "algo/common/rules.h"
 
 using namespace aec_float;
 
@@ -18,7 +19,7 @@ struct Tests {
 
     void range(int value, int lowest, int highest, AudioVqeAecCode fault)
     {
-        if (value < lowest || value > highest) {
+        if (outside(value, lowest, highest)) {
             code = fault;
         }
     }

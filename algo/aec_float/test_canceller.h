@@ -3,10 +3,10 @@
 #pragma once
 
 #include <deque>
-#include <stdexcept>
 #include <vector>
 
 #include "algo/aec_float/state.h"
+#include "algo/common/test_modules.h"
 #include "algo/common/test_signals.h"
 #include "algo/float_frame/windows.h"
 
@@ -39,7 +39,7 @@ struct TestCanceller {
           scratch(static_cast<size_t>((shape.mics + 5) * (fft + 2))),
           state(*reinterpret_cast<AudioVqeAecState*>(memory.data()))
     {
-        require(AudioVqeAecInit(&state, shape.refs, shape.mics, shape.mics, fft, shape.frame));
+        require_ok(AudioVqeAecInit(&state, shape.refs, shape.mics, shape.mics, fft, shape.frame));
         mics.bandMode = shape.bands > 1;
         for (int band = 0; band < shape.bands; ++band) {
             for (int mic = 0; mic < shape.mics; ++mic) {
@@ -55,7 +55,7 @@ struct TestCanceller {
     }
     TestCanceller(Shape its_shape, const AudioVqeAecParams& params) : TestCanceller(its_shape)
     {
-        require(AudioVqeAecSetParams(&state, &params));
+        require_ok(AudioVqeAecSetParams(&state, &params));
     }
 
     int32_t apply() { return AudioVqeAecApply(&state, &mics, &refs, &out, scratch.data()); }
@@ -82,7 +82,7 @@ struct TestCanceller {
         for (size_t ref = 0; ref < references.size(); ++ref) {
             std::copy_n(&references[ref][frame * shape.frame], shape.frame, refs.entries[ref][0]);
         }
-        require(apply());
+        require_ok(apply());
     }
 
     Energies play(const std::vector<signals::Signal>& microphones, const std::vector<signals::Signal>& references)
@@ -128,13 +128,6 @@ struct TestCanceller {
     VqeFreqData mics = {}, refs = {}, out = {};
 
 private:
-    static void require(int32_t result)
-    {
-        if (result != 0) {
-            throw std::runtime_error("the canceller answered " + std::to_string(result));
-        }
-    }
-
     float* buffer(int floats) { return buffers_.emplace_back(static_cast<size_t>(floats)).data(); }
 
     std::deque<std::vector<float>> buffers_;

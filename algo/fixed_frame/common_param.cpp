@@ -1,6 +1,8 @@
 #include "algo/fixed_frame/common_param.h"
 
-#include <type_traits>
+#include "algo/common/bit_fields.h"
+
+using bit_field::Place;
 
 namespace {
 
@@ -9,13 +11,6 @@ constexpr int kLongestMicDelay = 10;
 constexpr int kHighPassChoices = 7;
 constexpr int kLongestChannelDelay = 32;
 constexpr int kQuietestComfortDb = -92;
-
-// Bits are counted upwards from bit 0 of `byte`, on into the following bytes.
-struct Place {
-    int byte;
-    int bit;
-    int width;
-};
 
 // The layout of the packed block: calls visit(field, place) for each field that is stored as it is.
 template <typename Param, typename Visit>
@@ -76,25 +71,6 @@ void for_each_field(Param& p, Visit visit)
 constexpr Place kComfortLevel = {16, 0, 4};
 constexpr Place kComfortOffset = {16, 10, 4};
 
-int read_bits(const AudioCommonPackedParam& packed, Place place, bool with_sign)
-{
-    int value = 0;
-    for (int i = 0; i < place.width; ++i) {
-        const int bit = place.bit + i;
-        value |= ((packed.bytes[place.byte + bit / 8] >> (bit % 8)) & 1) << i;
-    }
-    const int sign = with_sign ? 1 << (place.width - 1) : 0;
-    return (value ^ sign) - sign;
-}
-
-void write_bits(AudioCommonPackedParam& packed, Place place, int value)
-{
-    for (int i = 0; i < place.width; ++i) {
-        const int bit = place.bit + i;
-        packed.bytes[place.byte + bit / 8] |= static_cast<uint8_t>(((value >> i) & 1) << (bit % 8));
-    }
-}
-
 bool bad_gain(int8_t db)
 {
     return db < -kLargestGainDb || db > kLargestGainDb;
@@ -149,20 +125,20 @@ int32_t check_routing(const AudioCommonParam& p)
 AudioCommonParam unpack_common_param(const AudioCommonPackedParam& packed)
 {
     AudioCommonParam param = {};
-    for_each_field(param, [&]<typename Field>(Field& field, Place place) {
-        field = static_cast<Field>(read_bits(packed, place, std::is_signed_v<Field>));
-    });
-    param.cnLevelDb = static_cast<int8_t>(kQuietestComfortDb + 2 * read_bits(packed, kComfortLevel, false));
-    param.cnOffsetDb = static_cast<int8_t>(2 * read_bits(packed, kComfortOffset, true));
+    for_each_field(
+        param, [&]<typename Field>(Field& field, Place place) { field = bit_field::read<Field>(packed.bytes, place); });
+    param.cnLevelDb =
+        static_cast<int8_t>(kQuietestComfortDb + 2 * bit_field::read<uint8_t>(packed.bytes, kComfortLevel));
+    param.cnOffsetDb = static_cast<int8_t>(2 * bit_field::read<int8_t>(packed.bytes, kComfortOffset));
     return param;
 }
 
 AudioCommonPackedParam pack_common_param(const AudioCommonParam& param)
 {
     AudioCommonPackedParam packed = {};
-    for_each_field(param, [&](int field, Place place) { write_bits(packed, place, field); });
-    write_bits(packed, kComfortLevel, (param.cnLevelDb - kQuietestComfortDb) >> 1);
-    write_bits(packed, kComfortOffset, param.cnOffsetDb >> 1);
+    for_each_field(param, [&](int field, Place place) { bit_field::write(packed.bytes, place, field); });
+    bit_field::write(packed.bytes, kComfortLevel, (param.cnLevelDb - kQuietestComfortDb) >> 1);
+    bit_field::write(packed.bytes, kComfortOffset, param.cnOffsetDb >> 1);
     return packed;
 }
 

@@ -1,6 +1,6 @@
 // What every fixed-point module of the chain writes again and again: constants that
-// show their value, rounding shifts, products of a word and a Q15 factor, one-pole
-// smoothers and powers. All clamp; rounding is to the nearest, halves up.
+// show their value, rounding shifts, products of a word and a Q15 factor, bins, sums,
+// one-pole smoothers and powers. All clamp; rounding is to the nearest, halves up.
 #pragma once
 
 #include <cstdint>
@@ -24,6 +24,10 @@ consteval int32_t q31(double value)
 {
     return qn(value, 31);
 }
+consteval int16_t db_q8(double db)
+{
+    return sat16(qn(db, 8));
+}
 consteval int32_t db_q10(double db)
 {
     return qn(db, 10);
@@ -32,6 +36,8 @@ consteval int32_t db_q15(double db)
 {
     return qn(db, 15);
 }
+
+constexpr int32_t kOneQ15 = 32768;  // exactly, for words that have the room
 
 // ---- Rounding shifts; a count below 1 shifts left ----
 
@@ -61,6 +67,38 @@ constexpr int32_t scale_q15(int32_t x, int32_t factor_q15)
 constexpr int32_t scale_round_q15(int32_t x, int32_t factor_q15)
 {
     return sat32((int64_t{x} * factor_q15 + 0x4000) >> 15);
+}
+
+// The same for a factor with q fraction bits, rounded down.
+constexpr int32_t scale_q(int32_t x, int32_t factor, int q)
+{
+    return sat32((int64_t{x} * factor) >> q);
+}
+
+// ---- Bins: two words, real and imaginary part ----
+
+// `out` may be `in`.
+constexpr void scale_bin_q15(const int32_t* in, int32_t gain_q15, int32_t* out)
+{
+    out[0] = scale_round_q15(in[0], gain_q15);
+    out[1] = scale_round_q15(in[1], gain_q15);
+}
+// Nearly the magnitude.
+constexpr int32_t larger_part(const int32_t* bin)
+{
+    return std::max(abs32(bin[0]), abs32(bin[1]));
+}
+
+// ---- Sums ----
+
+// Of the words from `first` to before `end`.
+constexpr int32_t sum32(const int32_t* x, int first, int end)
+{
+    int64_t sum = 0;
+    for (int k = first; k < end; ++k) {
+        sum += x[k];
+    }
+    return sat32(sum);
 }
 
 // ---- One-pole smoothers. The two forms round differently. ----

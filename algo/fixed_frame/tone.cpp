@@ -19,15 +19,6 @@ constexpr int kLongestCount = 100;       // frames
 constexpr int kHoldAfterVoice = 50;      // frames
 constexpr int kHoldEnd = 8;              // frames left of the hold when a tone may start again
 
-int64_t sum_of(const int32_t* x, int32_t first, int32_t end)
-{
-    int64_t sum = 0;
-    for (int32_t k = first; k < end; ++k) {
-        sum += x[k];
-    }
-    return sum;
-}
-
 int16_t limit_count(int count)
 {
     return static_cast<int16_t>(std::clamp(count, 0, kLongestCount));
@@ -48,8 +39,8 @@ int32_t AudioCommonToneDet(AudioCommonToneState* state, const int32_t* power, in
 {
     int32_t peak = 0;
     const int16_t peak_bin = AudioCommonMaxId32Vec(power, kFirstToneBin, static_cast<int16_t>(bins - 1), &peak);
-    const int32_t around_peak = sat32(sum_of(power, peak_bin - kToneReach, std::min(peak_bin + kToneReach + 1, bins)));
-    const int32_t total = sat32(sum_of(power, 0, bins));
+    const int32_t around_peak = sum32(power, peak_bin - kToneReach, std::min(peak_bin + kToneReach + 1, bins));
+    const int32_t total = sum32(power, 0, bins);
 
     const bool voiced = voicing_q15 > kVoicedPeakQ15;
     state->holdCount = limit_count(voiced ? std::max(state->holdCount + 1, kHoldAfterVoice) : state->holdCount - 1);

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "algo/common/fft/fft.h"
+#include "algo/common/test_modules.h"
 #include "algo/common/test_signals.h"
 #include "algo/float_frame/windows.h"
 #include "algo/multimic_float/beamformer/state.h"
@@ -243,12 +244,6 @@ inline bool all_finite(const Frames& frames)
     return std::ranges::all_of(frames, [](const Spectrum& bins) {
         return std::ranges::all_of(bins, [](float x) { return std::isfinite(x); });
     });
-}
-
-template <typename T>
-T* shifted(T* pointer, int bytes)
-{
-    return reinterpret_cast<T*>(reinterpret_cast<uintptr_t>(pointer) + bytes);
 }
 
 }  // namespace multimic_rigs

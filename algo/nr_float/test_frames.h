@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "algo/common/fft/fft.h"
+#include "algo/common/test_modules.h"
 #include "algo/common/test_signals.h"
 #include "algo/float_frame/freq_data.h"
 #include "algo/float_frame/windows.h"
@@ -79,14 +80,6 @@ inline double gain_db(const Frames& in, const Frames& out, double from_s, double
         const double time_s = static_cast<double>(frame) * frame_s;
         return time_s >= from_s && time_s < to_s;
     });
-}
-
-inline std::vector<float> random_floats(size_t count, uint32_t seed, double limit)
-{
-    signals::Random random(seed);
-    std::vector<float> values(count);
-    std::ranges::generate(values, [&] { return static_cast<float>(random.between(-limit, limit)); });
-    return values;
 }
 
 // A caller's block, 8-byte aligned and no longer than asked for.

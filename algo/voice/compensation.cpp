@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "algo/common/carver.h"
+#include "algo/fixed_frame/idioms.h"
 #include "algo/voice/chain.h"
 #include "algo/voice/eq/fir_design.h"
 
@@ -11,7 +12,6 @@ namespace {
 constexpr int kLowestBinGainHalfDb = -100;
 constexpr int kHighestBinGainHalfDb = 60;
 constexpr int kLargestBellGainDb = 40;
-constexpr int32_t kOneQ15 = 32768;
 constexpr int32_t kTenthQ15 = 3277;
 static_assert(kVoiceMaxBells == kCommonMaxBiquads);
 
@@ -30,8 +30,8 @@ uint32_t design_bells(const AudioVoiceBiquadTable& table, const BellBank& bank)
     const bool fine = table.useFine == 1;
     for (int k = 0; k < table.count; ++k) {
         const AudioVoiceBiquadTable::Bell bell = table.bells[k];
-        const int32_t gain_q15 = fine ? table.fine[k].gainTenthDb * kTenthQ15 : bell.gainDb * kOneQ15;
-        const int32_t quality_q15 = fine ? table.fine[k].qualityTenths * kTenthQ15 : bell.quality * kOneQ15;
+        const int32_t gain_q15 = fine ? table.fine[k].gainTenthDb * kTenthQ15 : bell.gainDb * fix::kOneQ15;
+        const int32_t quality_q15 = fine ? table.fine[k].qualityTenths * kTenthQ15 : bell.quality * fix::kOneQ15;
         const bool empty = bell.centreHz == 0 && gain_q15 == 0 && quality_q15 == 0;
         if (empty || std::abs(bell.gainDb) > kLargestBellGainDb) {
             return kVoiceBadCompensation;
@@ -41,7 +41,7 @@ uint32_t design_bells(const AudioVoiceBiquadTable& table, const BellBank& bank)
             continue;
         }
         int32_t* const params_q15 = bank.params_q15[k];
-        params_q15[kBiquadCentreHz] = bell.centreHz * kOneQ15;
+        params_q15[kBiquadCentreHz] = bell.centreHz * fix::kOneQ15;
         params_q15[kBiquadGainDb] = gain_q15;
         params_q15[kBiquadQuality] = quality_q15;
         AudioBiquadSetparam(&bank.sections[k], params_q15);

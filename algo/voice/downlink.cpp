@@ -1,6 +1,7 @@
 // One downlink frame; voice.h has the picture. A second loudspeaker branches off behind the
 // DRC and has its own modules from the equaliser to the limiter.
 #include "algo/common/carver.h"
+#include "algo/common/counters.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/common/fixed/fixmath.h"
 #include "algo/fixed_frame/frame_ops.h"
@@ -51,7 +52,7 @@ uint32_t check_arguments(const AudioVoiceIo* io, const int16_t* in, const int16_
 DownlinkFrame begin_frame(AudioVoiceState& state, AudioVoiceMemBlock& scratch, AudioMaintainTrace* trace)
 {
     AudioCommonState& common = *state.common;
-    g_stAudioNrGain.downlinkFrames = fix::add16(g_stAudioNrGain.downlinkFrames, 1);
+    count_up(g_stAudioNrGain.downlinkFrames);
     common.bqEnable = state.dyn.compensationOn;
     common.bqSet = 0;
     common.dnChainWords.rateIndex = std::max<int16_t>(common.rateIndex, kRateIndex16k);

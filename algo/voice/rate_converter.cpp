@@ -4,6 +4,7 @@
 #include <array>
 
 #include "algo/common/fixed/fixmath.h"
+#include "algo/fixed_frame/idioms.h"
 
 namespace {
 
@@ -25,11 +26,6 @@ struct LowPass {
 constexpr LowPass kBy2 = {2, 92, 1015140646, AUDIO_VOICE_SRC_UPSAMPLE_2_FIR, 31};
 constexpr LowPass kBy4 = {4, 192, 258367892, AUDIO_VOICE_SRC_UPSAMPLE_4_FIR, 30};
 
-constexpr int64_t round_shift(int64_t sum, int shift)
-{
-    return ((sum >> (shift - 1)) + 1) >> 1;
-}
-
 // The history followed by the new frame. The end of it is the next history.
 template <int kHistory, int kFrame, typename Sample>
 std::array<Sample, kHistory + kFrame> append_frame(Sample* history, const Sample* in)
@@ -48,7 +44,7 @@ int16_t low_pass_at(const int16_t* x)
     for (int k = 1; k <= kFilter.side; ++k) {
         sum += int64_t{kFilter.side_q30[k - 1]} * (x[-k] + x[k]);
     }
-    return fix::sat16(round_shift(sum, kFilter.sum_q));
+    return fix::sat16(fix::shr_round64(sum, kFilter.sum_q));
 }
 
 // Full-scale 32-bit samples with the signs of the taps would pass 2^63.
@@ -59,7 +55,7 @@ int32_t low_pass_at(const int32_t* x)
     for (int k = 1; k <= kFilter.side; ++k) {
         sum = fix::add64(sum, kFilter.side_q30[k - 1] * (int64_t{x[-k]} + x[k]));
     }
-    return fix::sat32(round_shift(sum, kFilter.sum_q));
+    return fix::sat32(fix::shr_round64(sum, kFilter.sum_q));
 }
 
 template <const LowPass& kFilter, typename Sample>
@@ -110,8 +106,8 @@ extern "C" {
 void AudioVoiceSrcUpsampleBy2(const int16_t* centre, int16_t* out, int32_t count)
 {
     for (int i = 0; i < count; ++i) {
-        out[2 * i] = fix::sat16(round_shift(interpolate_at<kBy2>(centre + i, 0), 30));
-        out[2 * i + 1] = fix::sat16(round_shift(interpolate_at<kBy2>(centre + i, 1), 30));
+        out[2 * i] = fix::sat16(fix::shr_round64(interpolate_at<kBy2>(centre + i, 0), 30));
+        out[2 * i + 1] = fix::sat16(fix::shr_round64(interpolate_at<kBy2>(centre + i, 1), 30));
     }
 }
 

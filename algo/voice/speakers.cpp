@@ -2,12 +2,12 @@
 #include "algo/common/fixed/fixed.h"
 #include "algo/common/fixed/fixmath.h"
 #include "algo/fixed_frame/frame_ops.h"
+#include "algo/fixed_frame/idioms.h"
 #include "algo/voice/chain.h"
 
 namespace {
 
 constexpr int kRampSamples = 80;  // at every rate
-constexpr int32_t kOneQ15 = 32768;
 
 // Two sections make a fourth-order filter, whose low and high outputs add up to an all-pass.
 void cross_over(const int32_t* feedback_q20, const int32_t* numerator_q20, int64_t (&history)[2][2], int16_t* samples,
@@ -22,7 +22,7 @@ void cross_over(const int32_t* feedback_q20, const int32_t* numerator_q20, int64
 // From `gain_q15` back to 1.
 void AudioVoiceDnGainRamp(int16_t* samples, int16_t gain_q15)
 {
-    const int16_t step_q15 = fix::sat16(AudioCommonLdivideQ(kOneQ15 - gain_q15, kRampSamples * kOneQ15, 15));
+    const int16_t step_q15 = fix::sat16(AudioCommonLdivideQ(fix::kOneQ15 - gain_q15, kRampSamples * fix::kOneQ15, 15));
     for (int i = 0; i < kRampSamples; ++i) {
         gain_q15 = fix::add16(gain_q15, step_q15);
         samples[i] = fix::mul_q15(samples[i], gain_q15);

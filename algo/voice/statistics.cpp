@@ -1,5 +1,6 @@
 #include "algo/voice/statistics.h"
 
+#include "algo/common/counters.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/common/fixed/fixmath.h"
 #include "algo/fixed_frame/idioms.h"
@@ -91,7 +92,7 @@ void follow(AudioVoiceEvent& event, bool happening)
     }
     if (event.frames == kEventLastingFrames) {
         event.lasting = 1;
-        event.events = fix::add16(event.events, 1);
+        count_up(event.events);
     }
 }
 

@@ -9,12 +9,11 @@
 // sanitizer sees a byte too many, and the scratch is spoilt before every frame.
 #pragma once
 
-#include <cstring>
-#include <stdexcept>
-#include <string>
 #include <vector>
 
+#include "algo/common/test_modules.h"
 #include "algo/common/test_signals.h"
+#include "algo/fixed_frame/idioms.h"
 #include "algo/voice/chain.h"
 
 // The first frames of a processed direction: one silent, the others fading in.
@@ -36,19 +35,33 @@ void change_common(AudioVoiceParams& params, Change change)
 // A block that the first of these uplink modules accepts. MMHF's suits HFNR too.
 inline AudioVoiceReducerParams ready_reducer_params(uint16_t uplink_bits)
 {
-    // By their bytes, so that the modules are free to name them.
     AudioVoiceReducerParams block{};
-    const auto put = [&](size_t at, std::initializer_list<uint8_t> bytes) {
-        std::copy(bytes.begin(), bytes.end(), block.shared.bytes + at);
-    };
     if ((uplink_bits & kVoiceUpMmhf) != 0) {
-        put(0, {0, 0, 41, 60, 116, 20, 100, 20, 0, 0, 0, 1, 100, 1});
+        block.mmhf = {};
+        block.mmhf.snrSmoothStep = 41;
+        block.mmhf.snrFloorHalfDb = 2 * 30;
+        block.mmhf.mmGainFloorQdb = 4 * 29;
+        block.mmhf.preNrGainFloorQdb = 4 * 5;
+        block.mmhf.levelRefDb = 100;
+        block.mmhf.noiseRefDb = 20;
+        block.mmhf.cepThreshPct = 1;
+        block.mmhf.gainMapFloorQdb = 4 * 25;
+        block.mmhf.gainMapEnable = 1;
     } else if ((uplink_bits & kVoiceUpMmhes) != 0) {
         block.mmhes = mmhes_pack_params({});
     } else if ((uplink_bits & kVoiceUpHfnr) != 0) {
-        put(0, {9, 0, 0, 0, 0, 16, 0, 8, 90, 0, 0, 0, 0, 32, 0, 0, 64, 32});
+        block.hfnr = {};
+        block.hfnr.switches = kHfnrHighPass | kHfnrBeam;
+        block.hfnr.spacing13MetresQ15 = fix::q15(0.125);
+        block.hfnr.spacing23MetresQ15 = fix::q15(0.0625);
+        block.hfnr.angleDegrees = 90;
+        block.hfnr.directionRatioQ14 = fix::qn(0.5, 14);
+        block.hfnr.floorDepthQ8 = fix::qn(0.25, 8);
+        block.hfnr.gainFloorQ8 = fix::qn(0.125, 8);
     } else if ((uplink_bits & kVoiceUpWnr) != 0) {
-        put(0, {0, 0, 10, 0, 10});
+        block.wnr = {};
+        block.wnr.threshold = 10;
+        block.wnr.holdLimit = 10;
     }
     return block;
 }
@@ -68,14 +81,30 @@ inline AudioVoiceParams ready_voice_params(uint16_t uplink_bits = 0, uint16_t do
         common.xoverFreq = 1000;
     });
     params.agcUp.speechThresholdDb = params.agcDn.speechThresholdDb = -60;
-    params.drcUp = params.drcDn = {{-100, -60, -20, 0}, {-100, -60, -20, 0}, -90, 0, 0, 0, 0, 0, 0, 0};
+    constexpr int8_t kKneesHalfDb[kAudioDrcKnees] = {-100, -60, -20, 0};
+    std::ranges::copy(kKneesHalfDb, params.drcUp.inputHalfDb);
+    std::ranges::copy(kKneesHalfDb, params.drcUp.outputHalfDb);
+    params.drcUp.bottomDb = -90;
+    params.drcDn = params.drcUp;
     params.eqUp.equaliseTones = params.eqDn.equaliseTones = params.second.eq.equaliseTones = 1;
-    params.dpga = {12, 1, 0, 0, 0, 0, kDpga2Independent};
+    params.dpga.limitDb = 12;
+    params.dpga.rampFrames = 1;
+    params.dpga.chanMask = kDpga2Independent;
     params.reducer = ready_reducer_params(uplink_bits);
-    params.fmp = {0, 1, 0, -1};
-    params.deesser = params.second.deesser = {0, 128, 255, 0, 0, 0};
-    constexpr uint8_t kMicManagement[sizeof(params.mc)] = {0, 0, 0, 0, 0, 0, 100, 10, 226, 196, 100, 186, 10, 10, 10};
-    std::memcpy(&params.mc, kMicManagement, sizeof(params.mc));
+    params.fmp.comfort_level = 1;
+    params.fmp.pull_down = -1;
+    params.deesser.lowestDeciBark = 128;
+    params.deesser.highestDeciBark = 255;
+    params.second.deesser = params.deesser;
+    params.mc.disabledHoldFrames = 100;
+    params.mc.disabledDifferenceDb = 10;
+    params.mc.disabledLoudDb = -30;
+    params.mc.disabledQuietDb = -60;
+    params.mc.blockedHoldFrames = 100;
+    params.mc.blockedQuietDb = -70;
+    params.mc.blockedAlikeDb = 10;
+    params.mc.blockedMouthDb = 10;
+    params.mc.blockedTopDb = 10;
     return params;
 }
 
@@ -102,8 +131,8 @@ public:
         uplink_.resize(needs.uplink + spare_bytes + kAlignmentBytes, kSpoilt);
         downlink_.resize(needs.downlink + spare_bytes + kAlignmentBytes, kSpoilt);
         const AudioVoiceExtMem external = {{block_of(uplink_), block_of(downlink_)}};
-        require(AudioVoiceCreate(&state, &external, needs.record, scratch_bytes, object_.data()));
-        require(AudioVoiceReset(&config, state));
+        require_ok(AudioVoiceCreate(&state, &external, needs.record, scratch_bytes, object_.data()));
+        require_ok(AudioVoiceReset(&config, state));
         scratch = block_of(scratch_);
         io.sysConfig = &config;
         io.state = state;
@@ -116,7 +145,7 @@ public:
                        uint32_t scratch_bytes = kVoiceMinScratchBytes, uint32_t spare_bytes = 0)
         : TestChain(first_config, scratch_bytes, spare_bytes)
     {
-        require(set(params));
+        require_ok(set(params));
     }
     TestChain(const TestChain&) = delete;
 
@@ -171,7 +200,7 @@ public:
         signals::Signal sent;
         const size_t frames = microphones[0].size() / fixed_frame::geometry(state->inRateIndex).frame_len;
         for (size_t frame = 0; frame < frames; ++frame) {
-            require(frame_up(microphones, references, sent.size()));
+            require_ok(frame_up(microphones, references, sent.size()));
             sent.insert(sent.end(), out.begin(), out.end());
         }
         return sent;
@@ -183,7 +212,7 @@ public:
         signals::Signal played;
         second_speaker.clear();
         for (size_t at = 0; at + frame_length() <= far_end.size(); at += frame_length()) {
-            require(frame_down(far_end, at));
+            require_ok(frame_down(far_end, at));
             const auto second = out.begin() + static_cast<ptrdiff_t>(std::min(played_length(), out.size()));
             played.insert(played.end(), out.begin(), second);
             second_speaker.insert(second_speaker.end(), second, out.end());
@@ -214,13 +243,6 @@ private:
     static AudioVoiceMemBlock block_of(std::vector<uint8_t>& bytes)
     {
         return {bytes.data(), static_cast<uint32_t>(bytes.size())};
-    }
-
-    static void require(uint32_t code)
-    {
-        if (code != kVoiceOk) {
-            throw std::runtime_error("the chain answered " + std::to_string(code));
-        }
     }
 
     // One frame of each of `count` signals. wide: each sample in the upper half of 32 bits.

@@ -1,6 +1,7 @@
 // The codes by which the entry layer and the chains name what they can't take.
 #include <gtest/gtest.h>
 
+#include "algo/common/test_modules.h"
 #include "algo/vqe/call_fixture.h"
 #include "algo/vqe/downlink/downlink.h"
 #include "algo/vqe/handle.h"
@@ -18,12 +19,6 @@ void expect(const std::vector<Answer>& answers)
     for (const Answer& answer : answers) {
         EXPECT_EQ(answer.given, answer.expected) << "answer " << &answer - answers.data();
     }
-}
-
-template <typename T>
-T* shifted(T* place, int bytes)
-{
-    return reinterpret_cast<T*>(reinterpret_cast<uintptr_t>(place) + bytes);
 }
 
 TEST(Arguments, OfTheEntryLayer)

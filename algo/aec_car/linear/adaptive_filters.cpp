@@ -72,7 +72,7 @@ void normalise_step(const SreCarAecFilterBlock& block, float* __restrict step)
     const float partitions = block.partitions;
     for (int k = 0; k < kBins; ++k) {
         const float norm = block.fast_error_power[k] + partitions * block.reference_power[k] + kEpsilon;
-        const Bin free_step = (1.0f / norm) * bin(step, k);
+        const Bin free_step = (1.0f / norm) * bin_at(step, k);
         const float allowed = kMaxNlmsStep / std::sqrt(std::max(power_of(free_step), kMaxNlmsStepSquared));
         set_bin(step, k, block.nlms_step * std::min(1.0f, allowed) * free_step);
     }
@@ -174,7 +174,7 @@ void correct_partitions(const SreCarAecState& state, SreCarAecFilterBlock& block
             store_bins(block.kalman_weights[j], k, load_bins<V>(block.kalman_weights[j], k) + change);
             store_values(block.kalman_covariance[j], k,
                          at_most(at_least(unsure, in_all_lanes<V>(lowest)), in_all_lanes<V>(highest)));
-            store_values(block.kalman_process_noise[j], k, new_noise < kSettledAverage ? V{} : new_noise);
+            store_values(block.kalman_process_noise[j], k, new_noise < kFadedAverage ? V{} : new_noise);
         }
     });
 }
@@ -201,8 +201,8 @@ void run_kalman(const SreCarAecState& state, Blocks blocks, const float* mic, fl
 void keep_smaller_error(CarAecFilterWork& __restrict work, float* __restrict error)
 {
     for (int k = 0; k < kBins; ++k) {
-        const Bin nlms = bin(error, k);
-        const Bin kalman = bin(work.kalman_error, k);
+        const Bin nlms = bin_at(error, k);
+        const Bin kalman = bin_at(work.kalman_error, k);
         const bool kalman_wins = work.kalman_power[k] < work.error_power[k];
         set_bin(error, k, {kalman_wins ? kalman.re : nlms.re, kalman_wins ? kalman.im : nlms.im});
         work.error_power[k] = std::min(work.error_power[k], work.kalman_power[k]);
@@ -221,7 +221,7 @@ void fill_second_output(const SreCarAecState& state, const CarAecFilterWork& wor
     std::copy_n(error, kSpectrumFloats, out);
     if (state.output_gain_on != 0) {
         for (int k = 0; k < kBins; ++k) {
-            set_bin(out, k, work.bin_gain[k] * bin(error, k));
+            set_bin(out, k, work.bin_gain[k] * bin_at(error, k));
         }
     }
 }

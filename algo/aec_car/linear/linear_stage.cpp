@@ -58,7 +58,7 @@ void smooth_reference_power(SreCarAecState& state, int reference)
     const float* const newest = state.reference_history[reference][state.newest_slot];
     float* const power = state.reference_power[reference];
     for (int k = 0; k < kBins; ++k) {
-        power[k] = settled(kReferencePowerKeep * power[k] + kReferencePowerTake * power_of(bin(newest, k)));
+        power[k] = faded(kReferencePowerKeep * power[k] + kReferencePowerTake * power_of(bin_at(newest, k)));
     }
 }
 
@@ -79,7 +79,7 @@ void suppress_coherent_rest(const SreCarAecSuppressionGains& coherence, float* e
         const float boosted = own * (1.0f + kMicCoherenceBoost * (coherence.mic_coherence[k] - own));
         const float limit = k < kHighCoherenceFirstBin ? kMaxLowCoherence : kMaxHighCoherence;
         const float echo_share = std::min(std::max(own, boosted), limit);
-        set_bin(error, k, std::max(1.0f - echo_share, kMinGain) * bin(error, k));
+        set_bin(error, k, std::max(1.0f - echo_share, kMinGain) * bin_at(error, k));
     }
 }
 
@@ -87,7 +87,7 @@ float high_band_ratio(const CarAecWork& work)
 {
     float sum = 0.0f;
     for (int k = kRatioFirstBin; k < kRatioFirstBin + kRatioBins; ++k) {
-        const float left = power_of(bin(work.error, k)) / std::max(power_of(bin(work.mic, k)), kRatioPowerFloor);
+        const float left = power_of(bin_at(work.error, k)) / std::max(power_of(bin_at(work.mic, k)), kRatioPowerFloor);
         sum += std::min(1.0f, std::sqrt(left));
     }
     return sum / kRatioBins;
@@ -163,7 +163,7 @@ void ZelvoSreCarAecFilterDelayEstimate(SreCarAecState* state)
     for (int j = 0; j < state->delay_partitions; ++j) {
         float energy = 0.0f;
         for (int k = state->delay_first_bin; k <= state->delay_last_bin; ++k) {
-            energy += power_of(bin(state->filters[0].nlms_weights[j], k));
+            energy += power_of(bin_at(state->filters[0].nlms_weights[j], k));
         }
         if (energy > peak_energy) {
             peak_energy = energy;

@@ -14,7 +14,7 @@ constexpr float kPowerFloor = 1e-7f;
 
 float smoothed(float keep, float average, float value)
 {
-    return settled(value + keep * (average - value));
+    return faded(value + keep * (average - value));
 }
 
 }  // namespace
@@ -25,7 +25,7 @@ void ZelvoSreCarAecAutoCorrelation(float keep, const float* spectrum, float* pow
 {
     for (int k = 0; k < n; ++k) {
         const float old = average[k];
-        const float now = power_of(bin(spectrum, k));
+        const float now = power_of(bin_at(spectrum, k));
         power[k] = now;
         average[k] = smoothed(keep, old, now);
     }
@@ -43,22 +43,22 @@ void ZelvoSreCarAecAutoCorrelationB(float keep1, float keep2, const float* spect
 void ZelvoSreCarAecAutoCorrelationA(float weight, const float* a, float* average, int32_t n)
 {
     for (int k = 0; k < n; ++k) {
-        average[k] = settled(average[k] + weight * (power_of(bin(a, k)) - average[k]));
+        average[k] = faded(average[k] + weight * (power_of(bin_at(a, k)) - average[k]));
     }
 }
 
 void ZelvoSreCarAecCrossCorrelationA(float weight, const float* a, const float* b, float* average, int32_t n)
 {
     for (int k = 0; k < n; ++k) {
-        const Bin old = bin(average, k);
-        set_bin(average, k, settled(old + weight * (cross(bin(a, k), bin(b, k)) - old)));
+        const Bin old = bin_at(average, k);
+        set_bin(average, k, faded(old + weight * (times_conjugate(bin_at(a, k), bin_at(b, k)) - old)));
     }
 }
 
 void ZelvoSreCarAecCrossCoh(const float* cross, const float* power_a, const float* power_b, float* coherence, int32_t n)
 {
     for (int k = 0; k < n; ++k) {
-        coherence[k] = power_of(bin(cross, k)) / (power_a[k] * power_b[k] + kCoherenceGuard);
+        coherence[k] = power_of(bin_at(cross, k)) / (power_a[k] * power_b[k] + kCoherenceGuard);
     }
 }
 
@@ -69,7 +69,7 @@ void ZelvoSreCarAecAdjustSignal(int32_t n, const float* in, float* out, const fl
     }
     for (int k = 0; k < n; ++k) {
         const float share = std::max(limit[k], kEpsilon) / std::max(power[k], kEpsilon);
-        set_bin(out, k, std::min(1.0f, std::sqrt(share)) * bin(out, k));
+        set_bin(out, k, std::min(1.0f, std::sqrt(share)) * bin_at(out, k));
     }
 }
 
@@ -77,7 +77,7 @@ void CarAudioVqeAecDivergeRistrict(float* spectrum, const float* power, const fl
 {
     for (int k = 0; k < n; ++k) {
         const float share = limit[k] / std::max(power[k], kPowerFloor);
-        set_bin(spectrum, k, scale * std::min(1.0f, std::sqrt(share)) * bin(spectrum, k));
+        set_bin(spectrum, k, scale * std::min(1.0f, std::sqrt(share)) * bin_at(spectrum, k));
     }
 }
 

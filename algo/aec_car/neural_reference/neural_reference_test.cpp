@@ -8,6 +8,7 @@
 #include "algo/aec_car/neural_reference/convolution.h"
 #include "algo/aec_car/neural_reference/network_state.h"
 #include "algo/aec_car/test_car.h"
+#include "algo/common/test_modules.h"
 
 namespace {
 
@@ -34,14 +35,6 @@ struct Network {
     std::unique_ptr<AudioAecNNRefState> state{new AudioAecNNRefState};
 };
 
-Signal random_values(size_t count, uint32_t seed, double reach)
-{
-    Random random(seed);
-    Signal values(count);
-    std::ranges::generate(values, [&] { return static_cast<float>(random.between(-reach, reach)); });
-    return values;
-}
-
 // A whole signal of `ins` channels to `outs`, the plain way; before it lies silence.
 Signal convolve(const Signal& in, int ins, const Signal& weights, int outs, int dilation, const Signal& biases = {},
                 bool logistic = false)
@@ -63,7 +56,7 @@ Signal convolve(const Signal& in, int ins, const Signal& weights, int outs, int 
 
 TEST(NeuralReference, StandInsMakeAWireOf100Samples)
 {
-    const Signal far = random_values(8 * 256, 1, 20000);
+    const Signal far = random_floats(8 * 256, 1, 20000);
     const std::vector<int16_t> in = to_int16(far);
     for (const auto init : {AudioAecNNRefInit, AudioAecNNRefInit2}) {
         Network network;
@@ -82,10 +75,10 @@ TEST(NeuralReference, StandInsMakeAWireOf100Samples)
 // The stand-ins are nearly all zeros; here every weight counts.
 TEST(NeuralReference, FrameByFrameIsTheNetworkOverTheWholeSignal)
 {
-    const Signal layer1 = random_values(50, 1, 0.5), layer2 = random_values(125, 2, 0.4),
-                 layer3 = random_values(125, 3, 0.4), layer4 = random_values(125, 4, 0.4),
-                 layer5 = random_values(5, 5, 2), biases2 = random_values(5, 6, 1), biases4 = random_values(5, 7, 1),
-                 biases5 = {0.3f}, decimator = random_values(151, 8, 0.2), output = random_values(256, 9, 0.3);
+    const Signal layer1 = random_floats(50, 1, 0.5), layer2 = random_floats(125, 2, 0.4),
+                 layer3 = random_floats(125, 3, 0.4), layer4 = random_floats(125, 4, 0.4),
+                 layer5 = random_floats(5, 5, 2), biases2 = random_floats(5, 6, 1), biases4 = random_floats(5, 7, 1),
+                 biases5 = {0.3f}, decimator = random_floats(151, 8, 0.2), output = random_floats(256, 9, 0.3);
     Network network;
     AudioAecNNRefState& state = *network.state;
     state.layer1_kernel = layer1.data();
@@ -98,7 +91,7 @@ TEST(NeuralReference, FrameByFrameIsTheNetworkOverTheWholeSignal)
     state.layer5_bias = biases5.data();
     state.decimator_kernel = decimator.data();
     state.output_kernel = output.data();
-    const Signal far = random_values(7 * 256, 10, 10000);
+    const Signal far = random_floats(7 * 256, 10, 10000);
     const Signal out = network.run(far);
 
     Signal in;
@@ -152,8 +145,8 @@ TEST(CarConvolution, UpsamplerFindsTheValuesBetweenSamples)
 
 TEST(CarConvolution, SlidingGivesTheBitsOfTheDotProduct)
 {
-    const Signal in = random_values(100, 1, 1);
-    const Signal weights = random_values(23, 2, 1);
+    const Signal in = random_floats(100, 1, 1);
+    const Signal weights = random_floats(23, 2, 1);
     float out[19];
     Aec_Conv1D_noact_nobias_SISO_nostride_noflip(in.data(), weights.data(), out, 19, 23);
     for (int i = 0; i < 19; ++i) {
@@ -169,9 +162,9 @@ TEST(CarConvolution, SlidingGivesTheBitsOfTheDotProduct)
 
 TEST(CarConvolution, LayersWithoutDilationSkipTheFirstStep)
 {
-    const Signal in = random_values(5 * 16, 1, 3);
-    const Signal weights = random_values(125, 2, 1);
-    const Signal biases = random_values(5, 3, 1);
+    const Signal in = random_floats(5 * 16, 1, 3);
+    const Signal weights = random_floats(125, 2, 1);
+    const Signal biases = random_floats(5, 3, 1);
     for (const bool logistic : {false, true}) {
         Signal out(5 * 11);
         if (logistic) {

@@ -89,11 +89,11 @@ void follow_margin(const DoubleTalk& talk, float& envelope_db, float margin_db)
     }
     const float below_db = envelope_db - margin_db;
     if (below_db < 0.0f) {
-        envelope_db = blend(kMarginRiseKeep, envelope_db, margin_db);
+        envelope_db = blended(envelope_db, margin_db, kMarginRiseKeep);
     } else if (echo_seems_alone(talk) || below_db < kMarginNearDb) {
-        envelope_db = blend(kMarginNearKeep, envelope_db, margin_db);
+        envelope_db = blended(envelope_db, margin_db, kMarginNearKeep);
     } else if (below_db < kMarginFarDb) {
-        envelope_db = blend(kMarginFarKeep, envelope_db, margin_db);
+        envelope_db = blended(envelope_db, margin_db, kMarginFarKeep);
     }
 }
 
@@ -148,7 +148,7 @@ void CarAecStd(SreCarAecState* state)
     CarAecStdDoubleTalkJud(state);
     if ((talk.long_term || talk.level_case == kEchoAlone) && far_end_is_present(stage)) {
         begin_at(talk.out_low_envelope_db, stage.now.out_low_db);
-        follow(talk.out_low_envelope_db, stage.now.out_low_db, kPeakPace);
+        talk.out_low_envelope_db = tracked(talk.out_low_envelope_db, stage.now.out_low_db, kPeakPace);
         count_up(talk.out_low_envelope_frames);
     }
     CarAecStdDuration(state);
@@ -163,7 +163,7 @@ void CarAecCohxdEnvelope(SreCarAecState* state)
     const float envelope = std::max(stage.talk.coherence_envelope, kLowestEnvelope);
     const float below = envelope - stage.now.coherence.max;
     const float keep = below < 0.0f ? kEnvelopeRiseKeep : below < kEnvelopeReach ? kEnvelopeNearKeep : kEnvelopeFarKeep;
-    stage.talk.coherence_envelope = blend(keep, envelope, stage.now.coherence.max);
+    stage.talk.coherence_envelope = blended(envelope, stage.now.coherence.max, keep);
     count_up(stage.talk.coherence_envelope_frames);
 }
 

@@ -36,8 +36,8 @@ void warm_up(CarAecNoiseEstimator& noise, const float* power, int bins)
 {
     const float keep = 1.0f / noise.window_frames;
     for (int k = 0; k < bins; ++k) {
-        noise.power[k] = blend(noise.power_keep, noise.power[k], power[k]);
-        noise.estimate[k] = blend(keep, noise.estimate[k], 0.5f * power[k]);
+        noise.power[k] = blended(noise.power[k], power[k], noise.power_keep);
+        noise.estimate[k] = blended(noise.estimate[k], 0.5f * power[k], keep);
         noise.minimum[k] = noise.estimate[k];
     }
     --noise.warm_up_frames;
@@ -48,14 +48,14 @@ void track(CarAecNoiseEstimator& noise, const float* power, int bins)
     const float rise = (1.0f - noise.minimum_keep) / (1.0f - noise.minimum_lookback);
     for (int k = 0; k < bins; ++k) {
         const float before = noise.power[k];
-        const float now = blend(noise.power_keep, before, power[k]);
+        const float now = blended(before, power[k], noise.power_keep);
         const float risen = noise.minimum_keep * noise.minimum[k] + rise * (now - noise.minimum_lookback * before);
         noise.power[k] = now;
         noise.minimum[k] = noise.minimum[k] < now ? risen : now;
         const float speech = now > noise.speech_ratio[k] * noise.minimum[k] ? 1.0f : 0.0f;
-        noise.presence[k] = blend(noise.presence_keep, noise.presence[k], speech);
+        noise.presence[k] = blended(noise.presence[k], speech, noise.presence_keep);
         const float keep = std::min(noise.noise_keep + (1.0f - noise.noise_keep) * noise.presence[k], 1.0f);
-        noise.estimate[k] = blend(keep, noise.estimate[k], power[k]);
+        noise.estimate[k] = blended(noise.estimate[k], power[k], keep);
     }
 }
 

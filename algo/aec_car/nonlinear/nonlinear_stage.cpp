@@ -193,7 +193,7 @@ void CarAecSrAutoAfter(SreCarAecState* state, const float* out)
     // Of the whole band, not of its mean bin as the other levels: 23 dB more.
     const float total = band_sum(power, kWideBand) / (0.5f * state->window_length);
     const float out_db = power_to_db(total);
-    stage.talk.out_power_average = blend(kOutPowerKeep, stage.talk.out_power_average, total);
+    stage.talk.out_power_average = blended(stage.talk.out_power_average, total, kOutPowerKeep);
     stage.talk.suppression = judge_output(*state, out_db);
     if (far_end_is_present(stage)) {
         learn_margins_from_output(stage, out_db);

@@ -25,13 +25,6 @@ constexpr float kPitchPeak = 0.36f;
 constexpr float kMinLogPower = -87.0f;
 constexpr float kMaxLogPower = 50.0f;
 
-void apply_gains(const float* gains, const float* in, float* out, int bins)
-{
-    for (int k = 0; k < bins; ++k) {
-        set_bin(out, k, gains[k] * bin(in, k));
-    }
-}
-
 // Mirrors the first half of a cepstrum and writes bins first .. n/2 - 1 of its transform.
 void log_power_from(float* cepstrum, int n, int first, float* log_power, SreCarAecCommon* common)
 {
@@ -40,7 +33,7 @@ void log_power_from(float* cepstrum, int n, int first, float* log_power, SreCarA
     float work[2 * kFftLength + 24];
     AudioCommonFftProFloat(n, cepstrum, cepstrum, 0, common, work);
     for (int k = first; k < n / 2; ++k) {
-        log_power[k] = bin(cepstrum, k).re;
+        log_power[k] = bin_at(cepstrum, k).re;
     }
 }
 
@@ -51,7 +44,7 @@ void smooth_low_cepstrum(float* memory, float pitch_weight, float* cepstrum)
             memory[q] = 0.0f;
             cepstrum[q] *= pitch_weight;
         } else {
-            memory[q] = blend(kCepstrumKeep[std::min(q, kFirstPitchQuefrency)], memory[q], cepstrum[q]);
+            memory[q] = blended(memory[q], cepstrum[q], kCepstrumKeep[std::min(q, kFirstPitchQuefrency)]);
             cepstrum[q] = memory[q];
         }
     }
@@ -60,7 +53,7 @@ void smooth_low_cepstrum(float* memory, float pitch_weight, float* cepstrum)
 void smooth_full_cepstrum(float* memory, float* cepstrum)
 {
     for (int q = 0; q < kBins; ++q) {
-        memory[q] = blend(kCepstrumKeep[std::min(q / 2, kFirstPitchQuefrency)], memory[q], cepstrum[q]);
+        memory[q] = blended(memory[q], cepstrum[q], kCepstrumKeep[std::min(q / 2, kFirstPitchQuefrency)]);
         cepstrum[q] = memory[q];
     }
 }
@@ -75,9 +68,9 @@ void begin_decision_directed(SreCarAecState& state, const float* residual, const
     CarAecDecisionDirected(snr, speech, residual, last_power, bins);
     CarAecGainCalculation(snr, gains, bins);
     for (int k = 0; k < bins; ++k) {
-        last_power[k] = power_of(gains[k] * bin(out, k));
+        last_power[k] = power_of(gains[k] * bin_at(out, k));
     }
-    apply_gains(gains, speech, speech, bins);
+    apply_gains(speech, gains, speech, bins);
 }
 
 void sharpen_gains(const CarAecNonlinearState& stage, float* gains, int bins)
@@ -113,11 +106,11 @@ void CarAecPostFilter(SreCarAecState* state, const float* residual, const float*
     }
     CarAecHarmonicRestore(state, snr, speech, all_residual, common);
     CarAecGainCalculation(snr, gains, bins);
-    apply_gains(gains, error, speech, bins);
+    apply_gains(error, gains, speech, bins);
     CarAecCepstralPrioriSnrOrsa(state, snr, speech, all_residual, 1.0f, common);
     CarAecGainCalculation(snr, gains, bins);
     sharpen_gains(stage, gains, bins);
-    apply_gains(gains, out, out, bins);
+    apply_gains(out, gains, out, bins);
     stage.post.mean_gain = band_sum(gains, {0, bins - 1}) / static_cast<float>(bins);
 }
 
@@ -125,7 +118,7 @@ void CarAecDecisionDirected(float* snr, const float* spectrum, const float* resi
                             int32_t bins)
 {
     for (int k = 0; k < bins; ++k) {
-        const float excess = std::max(power_of(bin(spectrum, k)) - residual[k], 0.0f);
+        const float excess = std::max(power_of(bin_at(spectrum, k)) - residual[k], 0.0f);
         const float speech = kLastSpeechWeight * last_speech_power[k] + kNewSpeechWeight * excess;
         snr[k] = std::max(speech / std::max(residual[k], kEpsilon), kMinSnr);
     }
@@ -145,8 +138,8 @@ void CarAecHarmonicRestore(const SreCarAecState*, float* snr, const float* spect
     std::copy_n(spectrum, 2 * kBins, upper_half);
     rectify(upper_half, kFftLength, common);
     for (int k = 0; k < kBins; ++k) {
-        const Bin upper = bin(upper_half, k);
-        const float restored = 0.5f * (power_of(upper) + power_of(bin(spectrum, k) - upper));
+        const Bin upper = bin_at(upper_half, k);
+        const float restored = 0.5f * (power_of(upper) + power_of(bin_at(spectrum, k) - upper));
         snr[k] = kUnrestoredWeight * snr[k] + kRestoredWeight * restored / std::max(residual[k], kEpsilon);
     }
 }

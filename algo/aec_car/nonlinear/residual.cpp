@@ -170,12 +170,12 @@ void CarAecResEstimate(SreCarAecState* state, const float* echo, float* residual
     bins = usable_bins(bins);
     float harmonics[kSpectrumFloats] = {};
     for (int k = 0; k < bins; ++k) {
-        residual[k] = power_of(bin(echo, k));
+        residual[k] = power_of(bin_at(echo, k));
         set_bin(harmonics, k, {residual[k], 0.0f});
     }
     rectify(harmonics, 2 * bins, common);
     for (int k = kHarmonicsFirstBin; k < bins; ++k) {
-        residual[k] = std::max(residual[k], kHarmonicsShare * std::fabs(bin(harmonics, k).re));
+        residual[k] = std::max(residual[k], kHarmonicsShare * std::fabs(bin_at(harmonics, k).re));
     }
 
     const float take = std::clamp(1.0f - keep, 0.0f, 1.0f);
@@ -183,7 +183,7 @@ void CarAecResEstimate(SreCarAecState* state, const float* echo, float* residual
     const bool first_frame = is_first_frame(*state);
     for (int k = 0; k < bins; ++k) {
         const float now = residual[k] * stage.spectra.residual_weight[k];
-        held[k] = settled(keep * (first_frame ? now : held[k]) + take * now);
+        held[k] = faded(keep * (first_frame ? now : held[k]) + take * now);
         residual[k] = std::max(now, held[k]);
     }
 }
@@ -197,10 +197,10 @@ void CarAecErlEst(SreCarAecState* state, const float* reference, const float* ec
     CarAudioVqeAecPowerFloat(reference, reference_power, static_cast<int16_t>(bins));
     for (int k = 0; k < bins; ++k) {
         const float predicted = stage.path.gain[k] * reference_power[k];
-        const float estimated = power_of(bin(echo, k));
+        const float estimated = power_of(bin_at(echo, k));
         const float difference = predicted + estimated - 2.0f * std::sqrt(predicted) * std::sqrt(estimated);
         mismatch[k] = std::max(std::min(predicted, difference), 0.0f);
-        stage.path.smoothed_residual[k] = blend(kResidualKeep, stage.path.smoothed_residual[k], residual[k]);
+        stage.path.smoothed_residual[k] = blended(stage.path.smoothed_residual[k], residual[k], kResidualKeep);
     }
     CarAecErlUpdate(state);
     CarAecResAdjust(state, residual, reference_power, mismatch, bins);
@@ -232,8 +232,8 @@ void CarAecErlUpdate(SreCarAecState* state)
     }
     count_up(path.updates);
     for (int k = stage.talk.learn_low_path ? 0 : kPathBand.first; k < kBins; ++k) {
-        path.gain[k] = blend(keep, path.gain[k], gain[k]);
-        path.residual_ratio[k] = blend(keep, path.residual_ratio[k], ratio[k]);
+        path.gain[k] = blended(path.gain[k], gain[k], keep);
+        path.residual_ratio[k] = blended(path.residual_ratio[k], ratio[k], keep);
     }
 }
 
@@ -283,7 +283,7 @@ float CarAecErlThAfla(const SreCarAecState* state, int32_t origin, int32_t first
 {
     last = std::min(last, kBins - 1);
     if (band_level_db(*state, reference_power, {first, last}) > state->nonlinear.settings.far_present_db) {
-        follow(*level_db, band_level_db(*state, power, {first - origin, last - origin}), kPeakPace);
+        *level_db = tracked(*level_db, band_level_db(*state, power, {first - origin, last - origin}), kPeakPace);
     }
     return *level_db < kLoudBandDb ? 1.0f : (*level_db - kBandFactorOriginDb) * kBandFactorPerDb;
 }

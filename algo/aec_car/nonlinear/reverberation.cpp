@@ -133,7 +133,7 @@ int32_t CarAecVadJud(SreCarAecState* state, int32_t echo_alone, float* smoothed_
     CarAecNonlinearState& stage = state->nonlinear;
     Reverberation& room = stage.reverberation;
     begin_at(room.smoothed_mic_db, stage.now.mic_db);
-    *smoothed_db = blend(kMicLevelKeep, room.smoothed_mic_db, stage.now.mic_db);
+    *smoothed_db = blended(room.smoothed_mic_db, stage.now.mic_db, kMicLevelKeep);
 
     const bool sounded = room.phase == kEchoSounds;
     const bool steady = stage.last.coherence.max - stage.now.coherence.max < kSteadyCoherenceFall &&

@@ -20,7 +20,7 @@ float power_to_db(float power)
 void log_power_of(const float* spectrum, float* log_power)
 {
     for (int k = 0; k < kBins; ++k) {
-        log_power[k] = approx::log(power_of(bin(spectrum, k)) + kEpsilon);
+        log_power[k] = approx::log(power_of(bin_at(spectrum, k)) + kEpsilon);
     }
 }
 
@@ -51,8 +51,8 @@ void note_event(MarginEvent& event, Margins margins)
     count_up(event.frames);
     begin_at(event.average.far_db, margins.far_db);
     begin_at(event.average.removed_db, margins.removed_db);
-    event.average = {blend(kEventKeep, event.average.far_db, margins.far_db),
-                     blend(kEventKeep, event.average.removed_db, margins.removed_db)};
+    event.average = {blended(event.average.far_db, margins.far_db, kEventKeep),
+                     blended(event.average.removed_db, margins.removed_db, kEventKeep)};
 }
 
 }  // namespace car_aec

@@ -3,10 +3,10 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <limits>
 
 #include "algo/aec_car/bins.h"
 #include "algo/aec_car/nonlinear/nonlinear_stage.h"
+#include "algo/common/counters.h"
 
 namespace car_aec {
 
@@ -26,23 +26,8 @@ constexpr float kReverberantKeep = 0.9f;
 
 constexpr float kJumpDb = 15.0f;  // a level so far above its track replaces it
 
-// What a track keeps of itself in a frame.
-struct Pace {
-    float rising;
-    float falling;
-};
 constexpr Pace kFloorPace = {0.99f, 0.9f};
 constexpr Pace kPeakPace = {0.9f, 0.99f};
-
-inline float blend(float keep, float old, float value)
-{
-    return settled(keep * old + (1.0f - keep) * value);
-}
-
-inline void follow(float& track, float value, Pace pace)
-{
-    track = blend(value > track ? pace.rising : pace.falling, track, value);
-}
 
 // For a track that is 0 until its first value.
 inline void begin_at(float& track, float value)
@@ -56,22 +41,6 @@ inline void jump_up_to(float& track_db, float level_db)
 {
     if (level_db - track_db > kJumpDb) {
         track_db = level_db;
-    }
-}
-
-template <typename Count>
-void count_up(Count& count)
-{
-    if (count < std::numeric_limits<Count>::max()) {
-        ++count;
-    }
-}
-
-template <typename Count>
-void count_down(Count& count)
-{
-    if (count > 0) {
-        --count;
     }
 }
 

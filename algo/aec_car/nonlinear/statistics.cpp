@@ -76,7 +76,7 @@ void smooth_cross(const float* a, const float* b, float* average)
 
 float coherence_at(int k, const float* cross_spectrum, const float* power_a, const float* power_b)
 {
-    return power_of(bin(cross_spectrum, k)) / std::max(power_a[k] * power_b[k], kEpsilon);
+    return power_of(bin_at(cross_spectrum, k)) / std::max(power_a[k] * power_b[k], kEpsilon);
 }
 
 // The largest and the smallest mean of `width` neighbours within the band.
@@ -128,15 +128,15 @@ void track_near_end(SreCarAecState& state, float second_low_db)
     LevelTracks& tracks = stage.tracks;
     if (stage.activity.mic_detected) {
         jump_up_to(tracks.near_speech_db, stage.now.mic_db);
-        follow(tracks.near_speech_db, stage.now.mic_db, kNearSpeechPace);
+        tracks.near_speech_db = tracked(tracks.near_speech_db, stage.now.mic_db, kNearSpeechPace);
         count_up(tracks.near_speech_frames);
     } else if (state.frame_count > 1 && !stage.activity.out_far_above_noise) {
         begin_at(tracks.mic_floor_db, stage.now.mic_db);
-        follow(tracks.mic_floor_db, stage.now.mic_db, kFloorPace);
+        tracks.mic_floor_db = tracked(tracks.mic_floor_db, stage.now.mic_db, kFloorPace);
         if (tracks.second_low_floor_db - second_low_db > kFloorDropDb) {
             tracks.second_low_floor_db = second_low_db;
         }
-        follow(tracks.second_low_floor_db, second_low_db, kFloorPace);
+        tracks.second_low_floor_db = tracked(tracks.second_low_floor_db, second_low_db, kFloorPace);
     }
 }
 
@@ -144,14 +144,14 @@ void track_levels(SreCarAecState& state, float second_low_db)
 {
     CarAecNonlinearState& stage = state.nonlinear;
     LevelTracks& tracks = stage.tracks;
-    tracks.second_low_average_db = blend(kSecondAverageKeep, tracks.second_low_average_db, second_low_db);
+    tracks.second_low_average_db = blended(tracks.second_low_average_db, second_low_db, kSecondAverageKeep);
     if (stage.now.far_db < stage.settings.far_active_db) {
         track_near_end(state, second_low_db);
-        follow(tracks.far_floor_db, stage.now.far_db, kFarFloorPace);
+        tracks.far_floor_db = tracked(tracks.far_floor_db, stage.now.far_db, kFarFloorPace);
     }
     if (stage.activity.far_active) {
         jump_up_to(tracks.far_db, stage.now.far_db);
-        follow(tracks.far_db, stage.now.far_db, kFarLevelPace);
+        tracks.far_db = tracked(tracks.far_db, stage.now.far_db, kFarLevelPace);
     }
 }
 
@@ -271,12 +271,12 @@ int32_t CarAecVad(const SreCarAecState* state, CarAecVadState* detector, float l
         const float rate = slow_rise_rate(state->frame_count, detector->active_frames);
         detector->slow_db = (1.0f - rate) * detector->slow_db + rate * level_db;
     } else if (level_db < detector->slow_db) {
-        detector->slow_db = blend(kSlowFallKeep, detector->slow_db, level_db);
+        detector->slow_db = blended(detector->slow_db, level_db, kSlowFallKeep);
     }
     if (level_db > detector->fast_db) {
-        detector->fast_db = blend(kFastRiseKeep, detector->fast_db, level_db);
+        detector->fast_db = blended(detector->fast_db, level_db, kFastRiseKeep);
     } else if (level_db < detector->fast_db - kFastDeadBandDb) {
-        detector->fast_db = blend(kFastFallKeep, detector->fast_db, level_db);
+        detector->fast_db = blended(detector->fast_db, level_db, kFastFallKeep);
     }
 
     if (detector->fast_db - detector->slow_db > detector->onset_threshold_db &&

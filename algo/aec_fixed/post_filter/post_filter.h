@@ -111,8 +111,7 @@ constexpr int kCepstrumWorkWords = kSpectrumWords + 2 * (2 * kAecLowCepstrum + 2
 inline void apply_gains(const int16_t* gain_q15, const int32_t* in, int32_t* out, int first, int end)
 {
     for (int k = first; k < end; ++k) {
-        out[2 * k] = scale_round_q15(in[2 * k], gain_q15[k]);
-        out[2 * k + 1] = scale_round_q15(in[2 * k + 1], gain_q15[k]);
+        scale_bin_q15(in + 2 * k, gain_q15[k], out + 2 * k);
     }
 }
 

@@ -145,7 +145,7 @@ void add_to_average(int16_t& average_db, int16_t level_db, Keep keep)
 void add_to_track(AecRatioTrack& track, const AecStatistics& s)
 {
     track.on = 1;
-    count_up(track.count);
+    count_up(track.count, kMax16);
     add_to_average(track.farErrDb, s.farErrDiffDb, {kTrackKeepQ31, kTrackKeepQ31});
     add_to_average(track.echoErrDb, s.echoErrDiffDb, {kTrackKeepQ31, kTrackKeepQ31});
 }
@@ -210,7 +210,7 @@ void AecSrlEnvelope2(AudioAecState* state, bool permitted, bool echo_alone)
     follow_envelope(t.farErrEnvDb, s.farErrDiffDb, permitted, echo_alone);
     follow_envelope(t.echoErrEnvDb, s.echoErrDiffDb, permitted, echo_alone);
     if (permitted) {
-        count_up(t.envCount);
+        count_up(t.envCount, kMax16);
     }
 }
 
@@ -242,7 +242,7 @@ void AecCohxdEnvelope2(AudioAecState* state)
     if (s.farActive != 1 && !far_end_is_loud(*state)) {
         return;
     }
-    count_up(t.cohEnvCount);
+    count_up(t.cohEnvCount, kMax16);
     t.cohFarMicEnv = std::max(t.cohFarMicEnv, kIncoherentQ15);
     const bool near_envelope = t.cohFarMicEnv - s.cohFarMicMax < kNearEnvelopeQ15;
     follow(t.cohFarMicEnv, s.cohFarMicMax, {kRiseKeepQ31, near_envelope ? kCloseKeepQ31 : kFarBelowKeepQ31});
@@ -254,10 +254,10 @@ void AecJudgeDtOne(AudioAecState* state)
     const int drop_q15 = state->previous.prevCohFarMicMax - state->stats.cohFarMicMax;
     const int tolerated_q15 = t.cohStep + mul_q15(t.cohStep, kShareOfGapQ15);  // 1.2 steps
     if (coherence_is_high(state->stats, t)) {
-        count_up(t.cohStableCount);
+        count_up(t.cohStableCount, kMax16);
         t.cohStep = static_cast<int16_t>(std::min<int>(std::abs(drop_q15), kNearEnvelopeQ15));
     } else if (t.cohStableCount > kStableFrames && drop_q15 < tolerated_q15) {
-        count_up(t.cohStableCount);
+        count_up(t.cohStableCount, kMax16);
     } else {
         t.cohStableCount = 0;
     }

@@ -131,7 +131,7 @@ void AecCoefUpDataDbsm(AudioAecState* state)
 {
     AecStatistics& s = state->stats;
     if (s.farDb < s.farActiveDb && s.nearVad == 1) {
-        count_up(s.nearLevelCount);
+        count_up(s.nearLevelCount, kMax16);
         follow_speech(s.nearSpeechDb, state->nearDb, kNearSpeechKeep);
     }
 }

@@ -3,10 +3,10 @@
 
 #include <algorithm>
 #include <cstring>
-#include <initializer_list>
 
 #include "algo/aec_float/neural/suppressor_state.h"
 #include "algo/common/checks.h"
+#include "algo/common/rules.h"
 
 namespace {
 
@@ -22,17 +22,6 @@ constexpr int kMicMagnitudesAt = 1028;
 constexpr int kRefFeaturesAt = 2056;
 constexpr int kRefMagnitudesAt = 3084;
 constexpr int kWorkAt = 4112;
-
-struct Test {
-    bool fails;
-    AudioVqeAiResCode code;
-};
-
-int32_t first_failure(std::initializer_list<Test> tests)
-{
-    const auto failed = std::ranges::find_if(tests, &Test::fails);
-    return failed == tests.end() ? 0 : int32_t{failed->code};
-}
 
 int32_t check_frame(const AudioVqeAiResState* state, const VqeFreqData* refs, const VqeFreqData* out,
                     const float* scratch)

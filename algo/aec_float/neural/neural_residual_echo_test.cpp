@@ -5,6 +5,7 @@
 
 #include "algo/aec_car/car_aec_state.h"
 #include "algo/aec_float/neural/suppressor_state.h"
+#include "algo/common/test_modules.h"
 #include "phone/test_phone_call.h"
 
 namespace {
@@ -218,11 +219,10 @@ TEST_F(NeuralResidualEcho, DeepensTheGainsWhereTheVoiceBandIsShut)
 
 TEST_F(NeuralResidualEcho, Refusals)
 {
-    const auto off_by_four = []<typename T>(T* p) { return reinterpret_cast<T*>(reinterpret_cast<uintptr_t>(p) + 4); };
     start(512);
     EXPECT_EQ(AudioVqeVoiceAiResGetSize(nullptr), kAiResNoSize);
     EXPECT_EQ(AudioVqeVoiceAiResInit(nullptr, 1, 512, 16000), kAiResInitNoState);
-    EXPECT_EQ(AudioVqeVoiceAiResInit(off_by_four(state), 1, 512, 16000), kAiResInitStateMisaligned);
+    EXPECT_EQ(AudioVqeVoiceAiResInit(shifted(state, 4), 1, 512, 16000), kAiResInitStateMisaligned);
     EXPECT_EQ(AudioVqeVoiceAiResSetParams(nullptr, &params, weights.data(), 512, 16000), kAiResSetNoState);
     EXPECT_EQ(AudioVqeVoiceAiResSetParams(state, nullptr, weights.data(), 512, 16000), kAiResNoParams);
     EXPECT_EQ(AudioVqeVoiceAiResSetParams(state, &params, nullptr, 512, 16000), kAiResNoWeights);
@@ -260,7 +260,7 @@ TEST_F(NeuralResidualEcho, Refusals)
     EXPECT_EQ(without(state->guard), kAiResGuardOverwritten);
     EXPECT_EQ(without(state->rate), kAiResBadRate);
     EXPECT_EQ(AudioVqeVoiceAiResApply(state, nullptr, &refs, &out, nullptr), kAiResNoScratch);
-    EXPECT_EQ(AudioVqeVoiceAiResApply(state, nullptr, off_by_four(&refs), &out, nullptr), kAiResRecordMisaligned);
+    EXPECT_EQ(AudioVqeVoiceAiResApply(state, nullptr, shifted(&refs, 4), &out, nullptr), kAiResRecordMisaligned);
     EXPECT_EQ(AudioVqeVoiceAiResApply(state, nullptr, &refs, nullptr, nullptr), kAiResNoRecord);
     EXPECT_EQ(without(state), kAiResApplyNoState);
 }

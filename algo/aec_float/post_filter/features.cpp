@@ -11,11 +11,7 @@ namespace {
 
 constexpr float kSpectrumMemory = 0.9f;
 
-// Level trackers: the memory of each on its way up and down.
-struct Pace {
-    float rising;
-    float falling;
-};
+// Level trackers.
 constexpr Pace kNearSpeechPace = {0.9f, 0.995f};
 constexpr Pace kFarSpeechPace = {0.9f, 0.98f};
 constexpr Pace kNearNoisePace = {0.99f, 0.9f};
@@ -43,11 +39,6 @@ struct Resemblance {
 };
 constexpr Resemblance kResemblances[] = {{0.25f, 40, 30}, {0.2f, 30, 20}, {0.15f, 20, 10}};
 constexpr float kResemblingBin = 0.4f;
-
-float tracked(float tracker, float level, Pace pace)
-{
-    return blended(tracker, level, level > tracker ? pace.rising : pace.falling);
-}
 
 float tracked_speech(float tracker, float level, Pace pace)
 {

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "algo/common/counters.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/common/mmhf/mmhf_core.h"
 #include "algo/fixed_frame/idioms.h"
@@ -12,13 +13,7 @@ namespace mmhf_fixed {
 
 using namespace fix;
 
-constexpr int32_t kOneQ15 = 32768;
 constexpr int32_t kLargestExponentQ16 = qn(63, 16);  // that the exponential kernels take
-
-consteval int16_t db_q8(double db)
-{
-    return sat16(qn(db, 8));
-}
 
 constexpr int32_t q31_from_q15(int16_t x)
 {
@@ -82,12 +77,6 @@ inline int64_t mean_power(const int64_t* power, int first, int end)
     return sum / (end - first) * 512;
 }
 
-// A gain in Q15 times a word, rounded.
-constexpr int32_t apply_gain(int32_t x, int16_t gain_q15)
-{
-    return scale_round_q15(x, gain_q15);
-}
-
 struct Complex64 {
     int64_t re, im;
 };
@@ -118,18 +107,6 @@ struct Reciprocal {
 };
 
 constexpr int kWeightBits = 28;  // of the adaptive filters
-
-// Counters stop at their ends.
-template <typename Count>
-constexpr void count_up(Count& count, int32_t most = std::numeric_limits<Count>::max())
-{
-    count = static_cast<Count>(count < most ? count + 1 : most);
-}
-template <typename Count>
-constexpr void count_down(Count& count, int32_t least = 0)
-{
-    count = static_cast<Count>(count > least ? count - 1 : least);
-}
 
 inline int count_flags(const uint8_t* flags, int first, int end)
 {

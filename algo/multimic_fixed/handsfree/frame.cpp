@@ -196,7 +196,7 @@ void publish(const AudioMmhfState& state, AudioCommonState& common, const int16_
     int32_t* const out = common.nrOut;
     AudioCommonShr32Vec(common.aecOut, words, sat16(common.aecOutExp - kExponent), out);
     for (int i = 0; i < words; ++i) {
-        out[i] = apply_gain(apply_gain(out[i], state.gain_q15[i / 2]), reverb_gain_q15[i / 2]);
+        out[i] = scale_round_q15(scale_round_q15(out[i], state.gain_q15[i / 2]), reverb_gain_q15[i / 2]);
     }
     common.nrOutExp = kExponent;
     std::copy_n(state.gain_q15, state.bins(), common.fmpWork.nrGain_q15);

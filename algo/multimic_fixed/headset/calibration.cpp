@@ -69,8 +69,8 @@ Bands measure(const AudioMmhesState& state, const int32_t* magnitude, MmhesMicLe
             bands[b] += mul_shift(magnitude[band_starts(state)[b] + j], ZELVO_MMHES_NSEG_BAND_WIN[j], 15);
         }
     }
-    const int32_t upper_sum = sum_of(magnitude, kTwoKhzBin, std::min<int>(state.bins, kSevenKhzBin));
-    const int32_t whole_sum = sum_of(magnitude, kFirstSummedBin, state.bins);
+    const int32_t upper_sum = sum32(magnitude, kTwoKhzBin, std::min<int>(state.bins, kSevenKhzBin));
+    const int32_t whole_sum = sum32(magnitude, kFirstSummedBin, state.bins);
     if (state.frames == 1) {
         std::ranges::copy(bands, mic.bands);
         std::ranges::copy(bands, mic.band_floors);
@@ -108,10 +108,10 @@ int odd_bands(const AudioMmhesState& state)
     int odd = 0;
     for (int b = 0; b < kMmhesBands; ++b) {
         const int first = band_starts(state)[b];
-        const int32_t gain_q20 = sum_of(calibration.gains_q20, first, first + kMmhesBandBins) / kMmhesBandBins;
+        const int32_t gain_q20 = sum32(calibration.gains_q20, first, first + kMmhesBandBins) / kMmhesBandBins;
         const int32_t ratio_q20 = divide_q(calibration.main.bands[b], calibration.second.bands[b], 20);
-        odd += ratio_q20 < times(gain_q20, state.settings.least_band_ratio_q8, 8);
-        odd += ratio_q20 > times(gain_q20, state.settings.most_band_ratio_q4, 4);
+        odd += ratio_q20 < scale_q(gain_q20, state.settings.least_band_ratio_q8, 8);
+        odd += ratio_q20 > scale_q(gain_q20, state.settings.most_band_ratio_q4, 4);
     }
     return odd;
 }
@@ -127,7 +127,7 @@ void track_floor(const AudioMmhesState& state, const int32_t* magnitude, int32_t
     for (int k = 0; k < bins; ++k) {
         const int32_t keep_q31 = magnitude[k] > floor[k] ? rise_keep_q31 : kFallKeepQ31;
         // After digital silence 3 % are less than one unit, and the floor would never rise again.
-        const int32_t highest = std::max(times(floor[k], kFastestRiseQ28, 28), add32(floor[k], 1));
+        const int32_t highest = std::max(scale_q(floor[k], kFastestRiseQ28, 28), add32(floor[k], 1));
         floor[k] = std::min(follow_q31(floor[k], magnitude[k], keep_q31), highest);
     }
 }
@@ -145,11 +145,12 @@ void learn_gains(MmhesCalibration& calibration, int bins, int32_t scale_q6)
 {
     for (int k = 0; k < bins; ++k) {
         const Range range = k < kLowestBins ? kLowestBinsGains : kOtherGains;
-        const int32_t wanted = times(calibration.main.noise[k], scale_q6, 6);
+        const int32_t wanted = scale_q(calibration.main.noise[k], scale_q6, 6);
         const int32_t ratio_q20 =
             std::clamp(divide_q(wanted, calibration.second.noise[k], 20), range.least_q20, range.most_q20);
         int32_t& gain_q20 = calibration.gains_q20[k];
-        gain_q20 = std::min(follow_q31(gain_q20, ratio_q20, kGainKeepQ31), times(ratio_q20, kMostGainOverRatioQ28, 28));
+        gain_q20 =
+            std::min(follow_q31(gain_q20, ratio_q20, kGainKeepQ31), scale_q(ratio_q20, kMostGainOverRatioQ28, 28));
     }
 }
 
@@ -182,9 +183,9 @@ void AudioMmhesNoiseSegDet(AudioMmhesState* state, const int32_t* main_magnitude
     const bool main_is_dull = divide_q(c.second.upper_sum, c.main.upper_sum, 6) > settings.most_upper_ratio_q6;
     const bool loud_enough =
         std::min(c.main.whole_sum, c.second.whole_sum) > shl32(settings.least_magnitude_sum, kMmhesExponent);
-    count(c.disagreeing_frames, disagreeing ? 1 : kDisagreeingFall, kMostEvidenceFrames);
-    count(c.odd_frames, odd ? 1 : kOddFall, kMostEvidenceFrames);
-    count(c.upper_ratio_frames, main_is_dull ? 1 : kUpperRatioFall, kMostEvidenceFrames);
+    count_by(c.disagreeing_frames, disagreeing ? 1 : kDisagreeingFall, kMostEvidenceFrames);
+    count_by(c.odd_frames, odd ? 1 : kOddFall, kMostEvidenceFrames);
+    count_by(c.upper_ratio_frames, main_is_dull ? 1 : kUpperRatioFall, kMostEvidenceFrames);
 
     // Bands that stay odd for seconds say that the gains are wrong, not the frame.
     const bool gains_are_wrong = c.odd_frames > settings.odd_frames &&
@@ -208,7 +209,7 @@ void AudioMmhesMicCalibration(AudioMmhesState* state, const int16_t* /*harmonics
         std::copy_n(second_magnitude, state->bins, c.second.noise);
     }
     const bool speech = state->voice.harmonic_bins > 0 || state->voice.slow_voicing_q15 > kMmhesVoicedQ15;
-    count(c.speech_frames, speech ? 1 : -2, kMostSpeechFrames);
+    count_by(c.speech_frames, speech ? 1 : -2, kMostSpeechFrames);
 
     if (c.speech_frames == 0 && state->frames <= kSettlingFrames) {
         follow_floors(c, state->bins, std::max(kLeastSettlingKeepQ31, state->frames * q31(0.1)));
@@ -224,8 +225,8 @@ void AudioMmhesMicCalibrationOffline(AudioMmhesState* state, int32_t* second_mag
     const int bins = state->bins;
     for (int k = 0; k < bins; ++k) {
         const int32_t gain_q20 = state->calibration.gains_q20[k];
-        second[2 * k] = times(second[2 * k], gain_q20, 20);
-        second[2 * k + 1] = times(second[2 * k + 1], gain_q20, 20);
-        second_magnitude[k] = times(second_magnitude[k], gain_q20, 20);
+        second[2 * k] = scale_q(second[2 * k], gain_q20, 20);
+        second[2 * k + 1] = scale_q(second[2 * k + 1], gain_q20, 20);
+        second_magnitude[k] = scale_q(second_magnitude[k], gain_q20, 20);
     }
 }

@@ -189,9 +189,9 @@ int16_t AudioMmhesFrameVad(AudioMmhesState* state, const int16_t* harmonics, con
     MmhesVoice& voice = state->voice;
     const int16_t harmonic_bins = state->frames > 1 ? flagged(harmonics, state->bins) : int16_t{0};
     const bool voiced = harmonic_bins > 0 || voice.voicing_q15 > kMmhesVoicedQ15;
-    count(voice.hold_frames, voiced ? kVoiceHoldFrames : -1, kVoiceHoldFrames);
+    count_by(voice.hold_frames, voiced ? kVoiceHoldFrames : -1, kVoiceHoldFrames);
 
-    const int32_t decades_q11 = AudioCommonLlog10(sum_of(magnitude, 1, kSlowLevelBins), kMmhesExponent);
+    const int32_t decades_q11 = AudioCommonLlog10(sum32(magnitude, 1, kSlowLevelBins), kMmhesExponent);
     voice.slow_level_q16 = blend_q31(voice.slow_level_q16, decades_q11 * qn(10, 5) + kSlowLevelOffsetQ16,
                                      voice.hold_frames > 0 ? kSpeechLevelKeepQ31 : kPauseLevelKeepQ31);
     voice.slow_voicing_q15 = blend_q31(voice.slow_voicing_q15, voice.voicing_q15, kVoicingKeepQ31);

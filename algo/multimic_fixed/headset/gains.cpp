@@ -38,8 +38,8 @@ struct Work {
 bool hisses(AudioMmhesState& state, const int32_t* left)
 {
     MmhesGains& gains = state.gains;
-    const int32_t lower = sum_of(left, 0, kLowerSumBins);
-    const int32_t upper = sum_of(left, kFirstUpperSumBin[state.rate_flag], state.bins - 1);
+    const int32_t lower = sum32(left, 0, kLowerSumBins);
+    const int32_t upper = sum32(left, kFirstUpperSumBin[state.rate_flag], state.bins - 1);
     const int64_t mean_lower = (int64_t{lower} + gains.previous_lower_sum) / 2;
     const int64_t mean_upper = (int64_t{upper} + gains.previous_upper_sum) / 2;
     const bool now = (upper >= kLeastHissSum && kHissOverLower * lower < upper) ||
@@ -54,13 +54,13 @@ bool hisses(AudioMmhesState& state, const int32_t* left)
 bool speech_was_heard(AudioMmhesState& state)
 {
     const bool speech = state.voice.slow_voicing_q15 >= kSpeechVoicingQ15 || state.voice.harmonic_bins > 0;
-    count(state.gains.speech_hold, speech ? kSpeechHoldFrames : -1, kSpeechHoldFrames);
+    count_by(state.gains.speech_hold, speech ? kSpeechHoldFrames : -1, kSpeechHoldFrames);
     return state.gains.speech_hold > 0;
 }
 
 bool is_turned_far_down(const int32_t* magnitude, const int32_t* left, int bins)
 {
-    const auto total = [bins](const int32_t* x) { return int64_t{sum_of(x, 0, bins)} + x[bins - 1]; };
+    const auto total = [bins](const int32_t* x) { return int64_t{sum32(x, 0, bins)} + x[bins - 1]; };
     return kDeepPauseRatio * total(left) < total(magnitude);
 }
 

@@ -1,6 +1,6 @@
 // MMHES's parameters in their three forms: packed, by name, and as the stages use them.
-#include <type_traits>
 
+#include "algo/common/bit_fields.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/multimic_fixed/headset/mmhes_state.h"
@@ -33,46 +33,46 @@ constexpr int kLevelSpanDb = 16;
 constexpr int kModeByte = 27;
 constexpr uint8_t kReservedModeBit = 0x80;
 
-// Calls visit(field, byte, first bit, bits).
+// The record's layout, for both directions: calls visit(field, place) for each field.
 template <typename Tuning, typename Visit>
 void for_each_field(Tuning& t, Visit visit)
 {
-    visit(t.thirdSlotOn, 0, 0, 1);
-    visit(t.windOn, 0, 1, 1);
-    visit(t.calibrationOn, 0, 2, 1);
-    visit(t.gainFloorDb, 1, 0, 8);
-    visit(t.harmonicContrastStep, 2, 0, 8);
-    visit(t.presenceSnrStep, 3, 0, 4);
-    visit(t.voicingStep, 3, 4, 4);
-    visit(t.spare, 4, 0, 8);
-    visit(t.windLoudnessStep, 5, 0, 4);
-    visit(t.windRiseStep, 5, 4, 4);
-    visit(t.mostBandRatioQ4, 6, 0, 8);
-    visit(t.leastBandRatioQ8, 7, 0, 8);
-    visit(t.disagreeingBands, 8, 0, 4);
-    visit(t.oddBands, 8, 4, 4);
-    visit(t.mostUpperRatio, 9, 0, 8);
-    visit(t.leastMagnitudeSum, 10, 0, 8);
-    visit(t.oddFramesBy32, 11, 0, 8);
-    visit(t.calibrationScaleQ6, 12, 0, 8);
-    visit(t.singleMargin, 13, 0, 8);
-    visit(t.singleFrames, 14, 0, 8);
-    visit(t.uncertaintyStep, 15, 0, 8);
-    visit(t.referenceKeepStep, 16, 0, 8);
-    visit(t.quietNoiseBy4Db, 17, 0, 4);
-    visit(t.loudNoiseStep, 17, 4, 4);
-    visit(t.upperWeightAddend, 18, 0, 4);
-    visit(t.upperRiseBy2Db, 18, 4, 4);
-    visit(t.halfNoiseLevelDb, 19, 0, 8);
-    visit(t.fullNoiseLevelDb, 20, 0, 8);
-    visit(t.speechKeepStep, 21, 0, 8);
-    visit(t.pauseKeepStep, 22, 0, 8);
-    visit(t.ruleWeightStep, 23, 0, 8);
-    visit(t.priorFloorStep, 24, 0, 8);
-    visit(t.pitchPeakStep, 25, 0, 8);
-    visit(t.upperFloorStep, 26, 0, 8);
-    visit(t.quietSnrDb, kModeByte, 0, 5);
-    visit(t.quietWait, kModeByte, 5, 2);
+    visit(t.thirdSlotOn, {0, 0, 1});
+    visit(t.windOn, {0, 1, 1});
+    visit(t.calibrationOn, {0, 2, 1});
+    visit(t.gainFloorDb, {1, 0, 8});
+    visit(t.harmonicContrastStep, {2, 0, 8});
+    visit(t.presenceSnrStep, {3, 0, 4});
+    visit(t.voicingStep, {3, 4, 4});
+    visit(t.spare, {4, 0, 8});
+    visit(t.windLoudnessStep, {5, 0, 4});
+    visit(t.windRiseStep, {5, 4, 4});
+    visit(t.mostBandRatioQ4, {6, 0, 8});
+    visit(t.leastBandRatioQ8, {7, 0, 8});
+    visit(t.disagreeingBands, {8, 0, 4});
+    visit(t.oddBands, {8, 4, 4});
+    visit(t.mostUpperRatio, {9, 0, 8});
+    visit(t.leastMagnitudeSum, {10, 0, 8});
+    visit(t.oddFramesBy32, {11, 0, 8});
+    visit(t.calibrationScaleQ6, {12, 0, 8});
+    visit(t.singleMargin, {13, 0, 8});
+    visit(t.singleFrames, {14, 0, 8});
+    visit(t.uncertaintyStep, {15, 0, 8});
+    visit(t.referenceKeepStep, {16, 0, 8});
+    visit(t.quietNoiseBy4Db, {17, 0, 4});
+    visit(t.loudNoiseStep, {17, 4, 4});
+    visit(t.upperWeightAddend, {18, 0, 4});
+    visit(t.upperRiseBy2Db, {18, 4, 4});
+    visit(t.halfNoiseLevelDb, {19, 0, 8});
+    visit(t.fullNoiseLevelDb, {20, 0, 8});
+    visit(t.speechKeepStep, {21, 0, 8});
+    visit(t.pauseKeepStep, {22, 0, 8});
+    visit(t.ruleWeightStep, {23, 0, 8});
+    visit(t.priorFloorStep, {24, 0, 8});
+    visit(t.pitchPeakStep, {25, 0, 8});
+    visit(t.upperFloorStep, {26, 0, 8});
+    visit(t.quietSnrDb, {kModeByte, 0, 5});
+    visit(t.quietWait, {kModeByte, 5, 2});
 }
 
 // Calls visit(field, setting, steps) for all but the gain floor and the presence SNR, which are in dB.
@@ -122,14 +122,14 @@ void for_each_setting(Tuning& t, Settings& s, Visit visit)
 void set_presence_snr(MmhesSettings& settings, int snr_db)
 {
     const int32_t snr_q15 = AudioCommonLexp10i(snr_db * q15(0.1));
-    settings.presence_share_q31 = divide_q(snr_q15, snr_q15 + mmhes::kOneQ15, 31);
+    settings.presence_share_q31 = divide_q(snr_q15, snr_q15 + kOneQ15, 31);
     settings.presence_log_q15 = AudioCommonLog((kMax32 - settings.presence_share_q31) >> 16);
 }
 
 int presence_snr_db(const MmhesSettings& settings)
 {
     const int32_t share_q15 = settings.presence_share_q31 >> 16;
-    return shr_round32(AudioCommon10log10(divide_q(share_q15, mmhes::kOneQ15 - share_q15, 15)), 15);
+    return shr_round32(AudioCommon10log10(divide_q(share_q15, kOneQ15 - share_q15, 15)), 15);
 }
 
 }  // namespace
@@ -137,18 +137,15 @@ int presence_snr_db(const MmhesSettings& settings)
 AudioMmhesParams mmhes_pack_params(const MmhesTuning& tuning)
 {
     AudioMmhesParams params{};
-    for_each_field(tuning, [&](int field, int byte, int first, int bits) {
-        params.packed[byte] |= static_cast<uint8_t>((field & ((1 << bits) - 1)) << first);
-    });
+    for_each_field(tuning, [&](int field, bit_field::Place place) { bit_field::write(params.packed, place, field); });
     return params;
 }
 
 MmhesTuning mmhes_unpack_params(const AudioMmhesParams& params)
 {
     MmhesTuning tuning;
-    for_each_field(tuning, [&]<typename Field>(Field& field, int byte, int first, int bits) {
-        const int sign = std::is_signed_v<Field> ? 1 << (bits - 1) : 0;
-        field = static_cast<Field>(((params.packed[byte] >> first & ((1 << bits) - 1)) ^ sign) - sign);
+    for_each_field(tuning, [&]<typename Field>(Field& field, bit_field::Place place) {
+        field = bit_field::read<Field>(params.packed, place);
     });
     return tuning;
 }

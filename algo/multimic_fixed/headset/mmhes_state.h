@@ -9,6 +9,7 @@
 #include <array>
 #include <cstdint>
 
+#include "algo/common/counters.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/multimic_fixed/headset/mmhes.h"
 #include "algo/nr_fixed/shared/gain_stage.h"
@@ -268,8 +269,6 @@ struct AudioMmhesState {
 
 namespace mmhes {
 
-constexpr int32_t kOneQ15 = 32768;
-
 // These three are for factors from 0 to below 1.0, which need no clamp: loops become vector code.
 constexpr int32_t times_q31(int32_t x, int32_t factor_q31)
 {
@@ -285,28 +284,6 @@ constexpr int32_t follow_q15(int32_t old, int32_t fresh, int32_t keep_q15)
     return fresh + static_cast<int32_t>((int64_t{old - fresh} * keep_q15 + (1 << 14)) >> 15);
 }
 
-// x times a factor of any size with q fraction bits.
-constexpr int32_t times(int32_t x, int32_t factor, int q)
-{
-    return fix::sat32((int64_t{x} * factor) >> q);
-}
-
-// The larger part of a complex value: nearly its magnitude.
-constexpr int32_t larger_part(const int32_t* bin)
-{
-    return std::max(fix::abs32(bin[0]), fix::abs32(bin[1]));
-}
-
-// Of the magnitudes from `first` to before `end`.
-constexpr int32_t sum_of(const int32_t* magnitudes, int first, int end)
-{
-    int64_t sum = 0;
-    for (int k = first; k < end; ++k) {
-        sum += magnitudes[k];
-    }
-    return fix::sat32(sum);
-}
-
 constexpr int16_t flagged(const int16_t* flags, int bins)
 {
     int16_t sum = 0;
@@ -314,12 +291,6 @@ constexpr int16_t flagged(const int16_t* flags, int bins)
         sum = static_cast<int16_t>(sum + flags[k]);
     }
     return sum;
-}
-
-// Moves a counter, and keeps it between 0 and `most`.
-constexpr void count(int16_t& counter, int step, int most = fix::kMax16)
-{
-    counter = static_cast<int16_t>(std::clamp(counter + step, 0, most));
 }
 
 // A stage's own temporaries.

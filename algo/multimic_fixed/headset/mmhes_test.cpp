@@ -236,7 +236,7 @@ TEST(Mmhes, LearnsTheTalkersWayInHarmonicsOnly)
                    transfer_q15.data());
     EXPECT_NEAR(transfer_q15[10], 0, 1);
     EXPECT_NEAR(transfer_q15[11], 16384, 1);
-    EXPECT_LT(mmhes::larger_part(&reference[10]), 30);
+    EXPECT_LT(fix::larger_part(&reference[10]), 30);
     EXPECT_EQ(reference[12], second[12]);
 }
 

@@ -40,9 +40,9 @@ int32_t harmonics_level_q11(const int32_t* magnitude, const int16_t* harmonics)
 
 void note_speech(MmhesChoice& choice, int32_t main_q11, int32_t second_q11)
 {
-    count(choice.speech_run, 1, kMostSpeechFrames);
-    count(choice.speech_hold, 2, kMostSpeechFrames);
-    count(choice.noise_run, kNoiseRunFall);
+    count_by(choice.speech_run, 1, kMostSpeechFrames);
+    count_by(choice.speech_hold, 2, kMostSpeechFrames);
+    count_by(choice.noise_run, kNoiseRunFall);
     const int32_t keep_q31 = choice.speech_run < kOnsetFrames ? kOnsetKeepQ31 : kSpeechKeepQ31;
     choice.main_speech_q11 = blend_q31(choice.main_speech_q11, main_q11, keep_q31);
     choice.second_speech_q11 = blend_q31(choice.second_speech_q11, second_q11, keep_q31);
@@ -51,17 +51,17 @@ void note_speech(MmhesChoice& choice, int32_t main_q11, int32_t second_q11)
 void note_pause(MmhesChoice& choice)
 {
     choice.speech_run = 0;
-    count(choice.speech_hold, -3);
-    count(choice.noise_run, choice.speech_hold > 0 ? kNoiseRunFall : 1, kMostNoiseFrames);
+    count_by(choice.speech_hold, -3);
+    count_by(choice.noise_run, choice.speech_hold > 0 ? kNoiseRunFall : 1, kMostNoiseFrames);
 }
 
 void weigh_speech_levels(MmhesChoice& choice, int32_t margin_q11)
 {
     if (choice.noise_run < kStaleLevelsFrames) {
         const bool second_is_louder = choice.main_speech_q11 < choice.second_speech_q11 + margin_q11;
-        count(choice.single_evidence, second_is_louder ? 1 : -2, kMostSingleEvidence);
+        count_by(choice.single_evidence, second_is_louder ? 1 : -2, kMostSingleEvidence);
     } else if (choice.noise_run > kForgettingFrames) {
-        count(choice.single_evidence, -3);
+        count_by(choice.single_evidence, -3);
     }
 }
 
@@ -77,8 +77,8 @@ void choose_method(AudioMmhesState& state)
         (single ? choice.single_handover_frames : choice.dual_handover_frames) = kHandoverFrames;
         std::copy_n(state.estimator.noise, state.bins, choice.noise_at_change);
     }
-    count(choice.single_handover_frames, -1);
-    count(choice.dual_handover_frames, -1);
+    count_by(choice.single_handover_frames, -1);
+    count_by(choice.dual_handover_frames, -1);
 }
 
 // ---- The mode ----
@@ -109,7 +109,7 @@ void track_levels(MmhesModes& modes, MmhesVoice& voice)
     const bool oldest_voiced = voice.voiced_ring[voice.ring_index] != 0;
     modes.unvoiced_run = voiced ? int16_t{0} : add16(modes.unvoiced_run, 1);
     if (oldest_voiced) {
-        count(modes.voiced_frames, 1);
+        count_by(modes.voiced_frames, 1);
         follow_level(modes.speech_db_q16, voice.level_db_q8, kSpeechFollowQ31);
     } else if (recently_voiced <= kMostVoicedInPause && modes.unvoiced_run >= kPauseFrames) {
         follow_level(modes.noise_db_q16, voice.previous_level_db_q8, kNoiseFollowQ31);

@@ -105,7 +105,7 @@ void cancel(AudioMmhesState& state, const int32_t* main, const int32_t* referenc
 
 int32_t follow_or_drop(int32_t old, int32_t fresh, int32_t keep_q31)
 {
-    return std::min(follow_q31(old, fresh, keep_q31), times(fresh, kMostOverFreshQ28, 28));
+    return std::min(follow_q31(old, fresh, keep_q31), scale_q(fresh, kMostOverFreshQ28, 28));
 }
 
 }  // namespace
@@ -174,7 +174,7 @@ void AudioMmhesZSpecCompensation(AudioMmhesState* state, const int16_t* harmonic
     const int32_t keep_q31 = state->settings.reference_keep_q31;
     for (int k = 0; k < bins; ++k) {
         r.scale_q25[k] = follow_or_drop(r.scale_q25[k], ratio_q25[k], keep_q31);
-        reference_magnitude[k] = times(reference_magnitude[k], r.scale_q25[k], 25);
+        reference_magnitude[k] = scale_q(reference_magnitude[k], r.scale_q25[k], 25);
     }
 }
 
@@ -193,7 +193,7 @@ void AudioMmhesBias(AudioMmhesState* state, const int32_t* cancelled_magnitude, 
         std::copy_n(reference_magnitude, bins, r.scaled_magnitude);
     }
     for (int k = 0; k < bins; ++k) {
-        const int32_t by_gain_q15 = times(estimator_gain_q15[k] - kSpeechlessGainQ15, kSpeechPerGainQ28, 28);
+        const int32_t by_gain_q15 = scale_q(estimator_gain_q15[k] - kSpeechlessGainQ15, kSpeechPerGainQ28, 28);
         speech_q15[k] = harmonics[k] == 1 ? kMax16 : sat16(std::max(by_gain_q15, 0));
         const int32_t keep_q15 = speech_q15[k] > kSureSpeechQ15 ? kMax16 : kLevelKeepQ15;
         r.left_noise[k] = follow_q15(r.left_noise[k], cancelled_magnitude[k], keep_q15);
@@ -203,6 +203,6 @@ void AudioMmhesBias(AudioMmhesState* state, const int32_t* cancelled_magnitude, 
     for (int k = 0; k < bins; ++k) {
         const int32_t keep_q15 = kBiasKeepQ15 + ((kOneQ15 - kBiasKeepQ15) * speech_q15[k] >> 15);
         r.bias_q13[k] = static_cast<int16_t>(follow_q15(r.bias_q13[k], std::min(ratio_q13[k], kMostBiasQ13), keep_q15));
-        state->gains.noise[k] = std::max(times(reference_magnitude[k], r.bias_q13[k], 13), state->estimator.noise[k]);
+        state->gains.noise[k] = std::max(scale_q(reference_magnitude[k], r.bias_q13[k], 13), state->estimator.noise[k]);
     }
 }

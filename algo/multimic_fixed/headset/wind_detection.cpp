@@ -162,7 +162,7 @@ void AudioMmhesTraceNoise(AudioMmhesState* state, const int32_t* main_magnitude,
     for (int k = 0; k < kWindBins; ++k) {
         const int32_t level = wind.smoothed[k] = follow_q31(wind.smoothed[k], main_magnitude[k], kSmoothedKeepQ31);
         int32_t floor = follow_q31(wind.floor[k], std::min(wind.floor[k], level), kFallKeepQ31);
-        floor = times(floor, ZELVO_MMHES_WNR_RAMP[k], 14);
+        floor = scale_q(floor, ZELVO_MMHES_WNR_RAMP[k], 14);
         if (level < floor) {  // it ends a little below the level
             const int32_t lack = level - floor;
             floor = add32(lack, times_q31(sub32(floor, lack), kUndershootKeepQ31));

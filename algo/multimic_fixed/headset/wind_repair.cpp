@@ -146,9 +146,9 @@ void substitute_lowest_bins(const Frame& f, bool dull_main)
     const bool wanted = !dull_main && wind.main.windy_bins > kSubstitutionWindyBins &&
                         wind.second.windy_bins < kSubstitutionWindyBins &&
                         f.main_harmonic_bins + kSubstitutionHarmonicLead < f.second_harmonic_bins;
-    count(wind.substitution_evidence, wanted ? 1 : -3);
-    count(wind.substitution_frames, wind.substitution_evidence >= kSubstitutionEvidence ? kSubstitutionFrames : -1,
-          kSubstitutionFrames);
+    count_by(wind.substitution_evidence, wanted ? 1 : -3);
+    count_by(wind.substitution_frames, wind.substitution_evidence >= kSubstitutionEvidence ? kSubstitutionFrames : -1,
+             kSubstitutionFrames);
     if (wind.substitution_frames > 0) {
         std::copy_n(f.second, 2 * kOneKhzBin, f.main);
     }

@@ -4,29 +4,19 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <limits>
 
+#include "algo/common/counters.h"
 #include "algo/common/float/floatmath.h"
 #include "algo/common/float/lanes.h"
+#include "algo/float_frame/idioms.h"
 
 namespace mmhf_float {
 
+using float_frame::at_least;
+using float_frame::at_most;
+using float_frame::within;
+
 constexpr float kTiny = 2.220446e-16f;  // keeps divisors and logarithms from 0
-
-inline float at_least(float x, float low)
-{
-    return x > low ? x : low;
-}
-
-inline float at_most(float x, float high)
-{
-    return x < high ? x : high;
-}
-
-inline float within(float x, float low, float high)
-{
-    return at_most(at_least(x, low), high);
-}
 
 inline float bounded_exp(float x)
 {
@@ -74,19 +64,6 @@ inline float sum(const float* x, int count)
 inline float mean(const float* x, int count)
 {
     return sum(x, count) / static_cast<float>(count);
-}
-
-// No counter wraps, however long the call.
-template <typename Counter>
-void count_up(Counter& counter, int32_t limit = std::numeric_limits<Counter>::max())
-{
-    counter = static_cast<Counter>(counter < limit ? counter + 1 : limit);
-}
-
-template <typename Counter>
-void count_down(Counter& counter)
-{
-    counter = static_cast<Counter>(counter > 0 ? counter - 1 : 0);
 }
 
 }  // namespace mmhf_float

@@ -11,8 +11,6 @@ using namespace fix;
 
 namespace {
 
-constexpr int32_t kOneQ15 = 32768;
-
 // The first detector.
 constexpr int kMostStalledFrames = 5;
 constexpr int32_t kBackgroundTakeQ15 = q15(0.2);
@@ -120,8 +118,7 @@ int32_t Zelvo_ANR_sumEnergy_Mag(const int32_t* power, int32_t n, int16_t power_e
 void zelvo_anr_GetNrSpec(int32_t length, const int16_t* gains_q15, const int32_t* spectrum, int32_t* out)
 {
     for (int32_t k = 0; k <= length / 2; ++k) {
-        out[2 * k] = scale_round_q15(spectrum[2 * k], gains_q15[k]);
-        out[2 * k + 1] = scale_round_q15(spectrum[2 * k + 1], gains_q15[k]);
+        scale_bin_q15(spectrum + 2 * k, gains_q15[k], out + 2 * k);
     }
 }
 

@@ -37,12 +37,6 @@ constexpr int32_t kUpperPauseRatioQ15 = 41252;  // 10^0.1
 constexpr int16_t kFirstPauseFrames = 12;
 constexpr int16_t kPauseFrames = 25;
 
-void scale_bin(const int32_t* in, int32_t gain_q15, int32_t* out)
-{
-    out[0] = scale_round_q15(in[0], gain_q15);
-    out[1] = scale_round_q15(in[1], gain_q15);
-}
-
 int64_t stretch_energy(const int32_t* spectrum, int first_bin)
 {
     return AudioTmnrSumPower64BitFp(spectrum + 2 * first_bin, kEnergyShift, kStretchBins);
@@ -74,13 +68,13 @@ int64_t AudioCommonCalcNrSpec(int16_t floor_q15, int32_t* residual, uint16_t fea
     const auto gain_of = [&](int k) { return std::max(gains_q15[k], floor_q15); };
     const auto applied = [complement](int32_t gain_q15) { return complement ? kMax16 - gain_q15 : gain_q15; };
     const auto scale_last_bin = [&](int16_t cap_q15) {
-        scale_bin(top_in + 2 * kStretchBins, plain == 1 ? 0 : applied(std::min(gain_of(bins - 1), cap_q15)),
-                  out + 2 * bins);
+        scale_bin_q15(top_in + 2 * kStretchBins, plain == 1 ? 0 : applied(std::min(gain_of(bins - 1), cap_q15)),
+                      out + 2 * bins);
     };
 
     for (int k = 0; k < bins; ++k) {
         speech[k] = scale_round_q15(magnitudes[k], gain_of(k));
-        scale_bin(in + 2 * k, applied(gain_of(k)), out + 2 * k);
+        scale_bin_q15(in + 2 * k, applied(gain_of(k)), out + 2 * k);
     }
     scale_last_bin(kMax16);
     if (voicing_q15 <= kMostUnvoicedQ15) {
@@ -102,7 +96,7 @@ int64_t AudioCommonCalcNrSpec(int16_t floor_q15, int32_t* residual, uint16_t fea
     const int32_t top_level = sqrt64(stretch_energy(out, kSevenKhzBin));
     const int16_t cap_q15 = std::max(floor_q15, sat16(divide_q(allowed, std::max(top_level, add32(allowed, 1)), 15)));
     for (int k = top; k < bins; ++k) {
-        scale_bin(top_in + 2 * (k - top), applied(std::min(gain_of(k), cap_q15)), out + 2 * k);
+        scale_bin_q15(top_in + 2 * (k - top), applied(std::min(gain_of(k), cap_q15)), out + 2 * k);
     }
     scale_last_bin(cap_q15);
     *reference_level = std::min(allowed, sqrt64(stretch_energy(out, kSixKhzBin)));

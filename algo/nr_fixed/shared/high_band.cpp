@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "algo/common/counters.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/nr_fixed/shared/vectors.h"
@@ -114,7 +115,7 @@ int32_t Zelvo_ANR_VAD1_Frame_HighBand(AnrHighBandState* state, const int32_t* en
 
     bool noise_frame = sum < kSilentSumDbQ15 || levels_db_q15[0] < kSilentLowestOctaveDbQ15;
     if (!noise_frame && sum > kSilentSumDbQ15 && rise < kSteadyRiseDbQ15) {
-        state->steady.frames = add16(state->steady.frames, 1);
+        count_up(state->steady.frames);
         noise_frame = state->steady.frames >= kSteadyFramesOfPause;
     }
     anr::restart_if_stalled(state->steady);

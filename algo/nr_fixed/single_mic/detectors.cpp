@@ -4,6 +4,7 @@
 //   VAD3   few bands stand above their minima; it also gives each band's speech presence
 #include <algorithm>
 
+#include "algo/common/counters.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/idioms.h"
@@ -66,7 +67,7 @@ void move_background(AnrVadState& vad, const int32_t* levels_db_q15, bool near, 
         vad.frames_since_background = 0;
         return;
     }
-    vad.frames_since_background = add16(vad.frames_since_background, 1);
+    count_up(vad.frames_since_background);
     if (!voiced && vad.frames_since_background >= kFramesBeforeCreeping) {
         for (int k = 0; k < 4; ++k) {
             vad.background_db_q15[k] = smooth_q15(levels_db_q15[k], vad.background_db_q15[k], kCreepTakeQ15);
@@ -140,7 +141,7 @@ int16_t Zelvo_ANR_VAD1_Frame(AnrVadState* vad, const int32_t* energies, int16_t 
     bool noise_frame = count_silence(*vad, sum < limits.silent_sum || levels_db_q15[0] < kSilentLowestOctave);
     *early_noise = 0;
     if (!noise_frame && sum > limits.silent_sum && rise < limits.steady_rise) {
-        vad->steady.frames = add16(vad->steady.frames, 1);
+        count_up(vad->steady.frames);
         noise_frame = vad->steady.frames >= (relaxed ? kEarlyPauseFrames : pause_frames);
         *early_noise = frames > kEarlyNoiseAfterFrame && vad->steady.frames >= kEarlyPauseFrames ? 1 : 0;
     }

@@ -1,6 +1,7 @@
 // The noise mode, from the long-term levels of noise and speech, and what it chooses.
 #include <algorithm>
 
+#include "algo/common/counters.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/nr_fixed/single_mic/anr_state.h"
 
@@ -72,7 +73,7 @@ void follow_levels(AudioAnrState& state, bool noise_frame)
     }
     if (anr_voiced(state)) {
         mode.speech_level_q16 = smooth_q15(state.level.current_q16, mode.speech_level_q16, kSpeechLevelTakeQ15);
-        mode.speech_frames = add16(mode.speech_frames, 1);
+        count_up(mode.speech_frames);
     }
 }
 

@@ -3,6 +3,7 @@
 // gets, the delivered noise, is that estimate smoothed across the bands.
 #include <algorithm>
 
+#include "algo/common/counters.h"
 #include "algo/fixed_frame/frame_ops.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/nr_fixed/shared/vectors.h"
@@ -81,9 +82,9 @@ bool is_dropout(AudioAnrState& state)
 {
     AnrMode& mode = state.mode;
     if (state.level.current_q16 >= kAnrSilenceLevelQ16) {
-        mode.sounding_frames = add16(mode.sounding_frames, 1);
+        count_up(mode.sounding_frames);
     } else {
-        mode.silent_frames = add16(mode.silent_frames, 1);
+        count_up(mode.silent_frames);
         if (mode.silent_frames < kAnrIgnoredSilentFrames) {
             mode.sounding_frames = 0;
             return true;

@@ -45,17 +45,12 @@ constexpr std::array<int32_t, kFirstDeepenedBin + kAnrPostGainBins> zelvo_anr_ca
 
 namespace {
 
-int32_t sum_of(const int32_t* bands, int first, int end)
-{
-    return sat32(Zelvo_ANR_vecSum64Int32(bands + first, end - first));
-}
-
 bool count_hiss(AudioAnrState& state, const int32_t* output)
 {
     AnrLeveller& leveller = state.leveller;
-    const int32_t low = sum_of(output, 0, kAnrFirstPairBand);
+    const int32_t low = sum32(output, 0, kAnrFirstPairBand);
     const int32_t high =
-        sum_of(output, state.band_index == 0 ? kAnrFirstPairBand : kAnrFirstQuadBand - 1, state.band_count - 1);
+        sum32(output, state.band_index == 0 ? kAnrFirstPairBand : kAnrFirstQuadBand - 1, state.band_count - 1);
     const auto hisses = [](int64_t high_sum, int64_t low_sum) {
         return high_sum > kLeastHissSum && high_sum > kHissOverLow * low_sum;
     };
@@ -109,7 +104,7 @@ void Zelvo_ANR_GainModify(AudioAnrState* state, int16_t* gains_q15)
     for (int b = 0; b < n; ++b) {
         output[b] = scale_round_q15(state->magnitude[b], gains_q15[b]);
     }
-    const bool much_left = int64_t{kLeastSpeechShare} * sum_of(output, 0, n) >= sum_of(state->magnitude, 0, n);
+    const bool much_left = int64_t{kLeastSpeechShare} * sum32(output, 0, n) >= sum32(state->magnitude, 0, n);
     const bool hiss = count_hiss(*state, output);
     const bool speech = much_left && (hiss || Zelvo_ANR_vecSum32Int16(state->pitch.voiced_ring, kAnrVoicedRing) > 0);
     if (!speech) {

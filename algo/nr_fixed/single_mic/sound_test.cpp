@@ -1,6 +1,7 @@
 // What ANR does to the sound.
 #include <gtest/gtest.h>
 
+#include "algo/common/test_modules.h"
 #include "algo/common/test_tools.h"
 #include "algo/nr_fixed/single_mic/test_anr.h"
 
@@ -26,7 +27,7 @@ double kept_db(const Signal& clean, const Samples& out)
 
 double reduction_db(TestAnr& anr, const Signal& in, double from_s, double to_s)
 {
-    return level_db(in, anr.rate(), from_s, to_s) - level_db(anr.run(in), anr.rate(), from_s, to_s);
+    return drop_db(in, anr.run(in), anr.rate(), from_s, to_s);
 }
 
 // A talker from 2 s to 4 s, in 5 s of noise.

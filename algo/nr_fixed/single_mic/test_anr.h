@@ -5,6 +5,7 @@
 #include <stdexcept>
 #include <vector>
 
+#include "algo/common/counters.h"
 #include "algo/common/test_signals.h"
 #include "algo/fixed_frame/test_frames.h"
 #include "algo/nr_fixed/single_mic/anr_state.h"
@@ -68,7 +69,7 @@ public:
             if (direction_ == kUp) {
                 frames.skip_echo_canceller();
             } else {
-                g_stAudioNrGain.downlinkFrames = fix::add16(g_stAudioNrGain.downlinkFrames, 1);
+                count_up(g_stAudioNrGain.downlinkFrames);
             }
             before_frame();
             if (apply() != kAnrOk) {

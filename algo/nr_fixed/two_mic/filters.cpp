@@ -39,11 +39,6 @@ struct Work {
 };
 static_assert(sizeof(Work) <= kTmnrScratchBytes);
 
-int32_t larger_part(const int32_t* bin)
-{
-    return std::max(abs32(bin[0]), abs32(bin[1]));
-}
-
 void scale_bin(int32_t* bin, int32_t factor_q31)
 {
     bin[0] = scale_round_q31(bin[0], factor_q31);

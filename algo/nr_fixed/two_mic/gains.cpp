@@ -44,8 +44,7 @@ void apply(const int16_t* gains_q15, int16_t floor_q15, const int32_t* spectrum,
 {
     for (int k = 0; k < bins; ++k) {
         const int32_t gain_q15 = std::max(gains_q15[k], floor_q15);
-        out[2 * k] = scale_round_q15(spectrum[2 * k], gain_q15);
-        out[2 * k + 1] = scale_round_q15(spectrum[2 * k + 1], gain_q15);
+        scale_bin_q15(spectrum + 2 * k, gain_q15, out + 2 * k);
     }
 }
 

@@ -2,6 +2,7 @@
 // nothing for all that is further away.
 #include <algorithm>
 
+#include "algo/common/counters.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/nr_fixed/shared/coherence.h"
@@ -129,7 +130,7 @@ void TMNR_HSNRJudge(AudioTmnrState* state, int32_t ratio_q15, int32_t main_sum)
     const bool talker_in_quiet = level.quiet_level < quiet && ratio_q15 > kTalkerRatioQ15 && main_sum > 4 * quiet;
     if (state->echo_state == 1 || talker_in_quiet) {
         level.bypass = 1;
-        level.bypass_run_frames = add16(level.bypass_run_frames, 1);
+        count_up(level.bypass_run_frames);
         if (level.bypass_run_frames > kFramesBeforeHold) {
             level.bypass_hold_frames = state->settings.bypass_hold_frames;
         }

@@ -2,6 +2,7 @@
 // a second of evidence; the one for little noise is taken at once.
 #include <algorithm>
 
+#include "algo/common/counters.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/nr_fixed/two_mic/tmnr_state.h"
@@ -60,7 +61,7 @@ void track_snr(AudioTmnrState& state, const int32_t* residual)
 void count_evidence(TmnrJudge& judge, TmnrSnrClass candidate)
 {
     judge.candidate_frames = add16(judge.candidate == candidate ? judge.candidate_frames : int16_t{0}, 1);
-    judge.noisy_frames = add16(judge.noisy_frames, 1);
+    count_up(judge.noisy_frames);
     judge.candidate = candidate;
 }
 

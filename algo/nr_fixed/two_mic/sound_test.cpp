@@ -1,6 +1,7 @@
 // What TMNR does to a talker and to noise.
 #include <gtest/gtest.h>
 
+#include "algo/common/test_modules.h"
 #include "algo/common/test_tools.h"
 #include "algo/nr_fixed/two_mic/test_tmnr.h"
 
@@ -28,14 +29,12 @@ Signal talk(int rate, double level_dbfs = -26)
 template <typename Out>
 double snr_db(const Out& out, const Signal& talker, int rate)
 {
-    Signal rest(out.begin(), out.end());
-    std::ranges::transform(rest, talker, rest.begin(), std::minus());
-    return level_db(talker, rate, 2.5, 4.5) - level_db(rest, rate, 2.5, 4.5);
+    return talker_over_rest_db(talker, out, rate, 2.5, 4.5);
 }
 
 double pause_gain_db(const Samples& out, const Signal& in, int rate)
 {
-    return level_db(out, rate, 5.2, 5.9) - level_db(in, rate, 5.2, 5.9);
+    return -drop_db(in, out, rate, 5.2, 5.9);
 }
 
 TEST(TmnrSound, TakesNoiseDownToTheFloorAndKeepsTheTalkerAtEveryRateAndLevel)

@@ -1,53 +1,54 @@
 // TMNR's parameter block: its bits, its checks, and what its steps stand for.
 #include <algorithm>
-#include <type_traits>
 
+#include "algo/common/bit_fields.h"
 #include "algo/common/fixed/fixed.h"
+#include "algo/common/rules.h"
 #include "algo/nr_fixed/two_mic/tmnr_state.h"
 
 using namespace fix;
 
 namespace {
 
-// Calls visit(field, byte, first bit, bits) for each.
+// The record's layout, for both directions: calls visit(field, place) for each field.
 template <typename Tuning, typename Visit>
 void for_each_field(Tuning& t, Visit visit)
 {
-    visit(t.features, 0, 0, 16);
-    visit(t.halfMicDistanceMm, 2, 0, 8);
-    visit(t.gainFloorDb, 3, 0, 8);
-    visit(t.harmonicFactorStep, 4, 0, 8);
-    visit(t.frameGainTargetStep, 5, 0, 3);
-    visit(t.enhancementWeightStep, 5, 3, 5);
-    visit(t.presenceSnrStep, 6, 0, 4);
-    visit(t.harmonicThresholdStep, 6, 4, 4);
-    visit(t.pitchKeepingStep, 7, 0, 8);
-    visit(t.noiseKeepStep, 8, 0, 8);
-    visit(t.biasKeepStep, 9, 0, 8);
-    visit(t.speechAlphaStep, 10, 0, 8);
-    visit(t.pauseAlphaStep, 11, 0, 8);
-    visit(t.gainRuleWeightStep, 12, 0, 8);
-    visit(t.beamLowerStep, 13, 0, 4);
-    visit(t.beamUpperStep, 13, 4, 4);
-    visit(t.biasCapStep, 14, 0, 8);
-    visit(t.uncertaintyResetStep, 15, 0, 8);
-    visit(t.highBandWeightAddend, 16, 0, 4);
-    visit(t.highBandRiseStep, 16, 4, 4);
-    visit(t.highBandFloorStep, 17, 0, 8);
-    visit(t.quietLevelStep, 18, 0, 4);
-    visit(t.enhancementKeep, 18, 4, 4);
-    visit(t.spare, 19, 0, 8);
-    visit(t.burstRiseDb, 20, 0, 4);
-    visit(t.windRegionStep, 21, 0, 4);
-    visit(t.windRiseStep, 21, 4, 4);
-    visit(t.secondFloorQ8, 22, 0, 16);
-    visit(t.bypassHoldFrames, 24, 0, 8);
-    visit(t.gainSumWeight, 25, 0, 4);
-    visit(t.levelRatioWeight, 25, 4, 4);
-    visit(t.beamNarrowing, 26, 0, 4);
-    visit(t.sceneReferenceStep, 27, 0, 4);
-    visit(t.sceneNoiseInputStep, 27, 4, 2);
-    visit(t.sceneBeamMode, 27, 6, 2);
+    visit(t.features, {0, 0, 16});
+    visit(t.halfMicDistanceMm, {2, 0, 8});
+    visit(t.gainFloorDb, {3, 0, 8});
+    visit(t.harmonicFactorStep, {4, 0, 8});
+    visit(t.frameGainTargetStep, {5, 0, 3});
+    visit(t.enhancementWeightStep, {5, 3, 5});
+    visit(t.presenceSnrStep, {6, 0, 4});
+    visit(t.harmonicThresholdStep, {6, 4, 4});
+    visit(t.pitchKeepingStep, {7, 0, 8});
+    visit(t.noiseKeepStep, {8, 0, 8});
+    visit(t.biasKeepStep, {9, 0, 8});
+    visit(t.speechAlphaStep, {10, 0, 8});
+    visit(t.pauseAlphaStep, {11, 0, 8});
+    visit(t.gainRuleWeightStep, {12, 0, 8});
+    visit(t.beamLowerStep, {13, 0, 4});
+    visit(t.beamUpperStep, {13, 4, 4});
+    visit(t.biasCapStep, {14, 0, 8});
+    visit(t.uncertaintyResetStep, {15, 0, 8});
+    visit(t.highBandWeightAddend, {16, 0, 4});
+    visit(t.highBandRiseStep, {16, 4, 4});
+    visit(t.highBandFloorStep, {17, 0, 8});
+    visit(t.quietLevelStep, {18, 0, 4});
+    visit(t.enhancementKeep, {18, 4, 4});
+    visit(t.spare, {19, 0, 8});
+    visit(t.burstRiseDb, {20, 0, 4});
+    visit(t.windRegionStep, {21, 0, 4});
+    visit(t.windRiseStep, {21, 4, 4});
+    visit(t.secondFloorQ8, {22, 0, 16});
+    visit(t.bypassHoldFrames, {24, 0, 8});
+    visit(t.gainSumWeight, {25, 0, 4});
+    visit(t.levelRatioWeight, {25, 4, 4});
+    visit(t.beamNarrowing, {26, 0, 4});
+    visit(t.sceneReferenceStep, {27, 0, 4});
+    visit(t.sceneNoiseInputStep, {27, 4, 2});
+    visit(t.sceneBeamMode, {27, 6, 2});
 }
 
 struct Beam {
@@ -64,11 +65,6 @@ Beam beam_of(const TmnrTuning& tuning)
             tuning.beamNarrowing * kFifteenthQ15};
 }
 
-bool outside(int value, int lowest, int highest)
-{
-    return value < lowest || value > highest;
-}
-
 int32_t presence_share_q31(int snr_db)
 {
     const int32_t snr_q15 = AudioCommonLexp10i(snr_db * q15(0.1));
@@ -80,11 +76,8 @@ int32_t presence_share_q31(int snr_db)
 TmnrTuning tmnr_unpack_params(const AudioTmnrParams& params)
 {
     TmnrTuning tuning{};
-    for_each_field(tuning, [&]<typename Field>(Field& field, int byte, int first_bit, int bits) {
-        const int word = params.packed[byte] | (bits > 8 ? params.packed[byte + 1] << 8 : 0);
-        const int value = (word >> first_bit) & ((1 << bits) - 1);
-        const bool negative = std::is_signed_v<Field> && (value >> (bits - 1)) != 0;
-        field = static_cast<Field>(negative ? value - (1 << bits) : value);
+    for_each_field(tuning, [&]<typename Field>(Field& field, bit_field::Place place) {
+        field = bit_field::read<Field>(params.packed, place);
     });
     return tuning;
 }
@@ -92,13 +85,7 @@ TmnrTuning tmnr_unpack_params(const AudioTmnrParams& params)
 AudioTmnrParams tmnr_pack_params(const TmnrTuning& tuning)
 {
     AudioTmnrParams params{};
-    for_each_field(tuning, [&](int field, int byte, int first_bit, int bits) {
-        const int word = (field & ((1 << bits) - 1)) << first_bit;
-        params.packed[byte] |= static_cast<uint8_t>(word);
-        if (bits > 8) {
-            params.packed[byte + 1] = static_cast<uint8_t>(word >> 8);
-        }
-    });
+    for_each_field(tuning, [&](int field, bit_field::Place place) { bit_field::write(params.packed, place, field); });
     return params;
 }
 

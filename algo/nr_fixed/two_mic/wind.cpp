@@ -4,6 +4,7 @@
 // Levels are AudioCommonCalcSpecDb's, 30 dB above the dBFS of a white noise.
 #include <algorithm>
 
+#include "algo/common/counters.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/nr_fixed/two_mic/tmnr_state.h"
@@ -229,7 +230,7 @@ void stand_in(Gust& g, int32_t* main, const int32_t* second)
 {
     TmnrWindState& wind = g.state.wind;
     wind.active = 1;
-    wind.active_frames = add16(wind.active_frames, 1);
+    count_up(wind.active_frames);
     if (wind.active_frames > kSettledFrames) {
         wind.least_bins = sat16(std::max({kLowestLeastBins, wind.least_bins - 1, g.second.region_bins()}));
     }

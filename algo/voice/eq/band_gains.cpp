@@ -15,7 +15,7 @@ namespace {
 
 constexpr int kMostBands = kSubbandRmsBands + 1;
 constexpr int kHighestEdgeBin = 1024;
-constexpr int32_t kLargestGainDb_q15 = 80 * 32768;  // its root still fits Q24
+constexpr int32_t kLargestGainDbQ15 = 80 * 32768;  // its root still fits Q24
 
 struct Segment {
     int32_t last_bin;
@@ -75,8 +75,8 @@ int32_t format_for(std::span<const Segment> segments)
 
 int32_t root_gain_q24(int32_t gain_db_q15)
 {
-    constexpr int32_t kSmallestGainDb_q15 = -320 * 32768;  // its root is 0 in Q24
-    return AudioCommonExp10(divide_q(std::clamp(gain_db_q15, kSmallestGainDb_q15, kLargestGainDb_q15), 40, 9), 24);
+    constexpr int32_t kSmallestGainDbQ15 = -320 * 32768;  // its root is 0 in Q24
+    return AudioCommonExp10(divide_q(std::clamp(gain_db_q15, kSmallestGainDbQ15, kLargestGainDbQ15), 40, 9), 24);
 }
 
 }  // namespace

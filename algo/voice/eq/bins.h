@@ -7,12 +7,12 @@
 namespace fixed_eq {
 
 constexpr int kMaxBins = 513;
-constexpr int32_t kUnity_q24 = 1 << 24;
+constexpr int32_t kUnityQ24 = 1 << 24;
 constexpr int kGainWords = 258;  // of a work area that begins with the gains, before the design's
 
 // The format of the responses that adapt: up to 12 dB.
 constexpr int kAdaptiveQ = 13;
-constexpr int16_t kFlat_q13 = 1 << kAdaptiveQ;
+constexpr int16_t kFlatQ13 = 1 << kAdaptiveQ;
 
 // 31.25 Hz apart, rounded down.
 constexpr int32_t bin_of(int32_t hz)

@@ -18,7 +18,7 @@ namespace {
 constexpr int kDbQ = 19;
 constexpr int kPowerQ = 27;
 constexpr int32_t kOneDb = 1 << kDbQ;
-constexpr int32_t kUnity_q26 = 1 << 26;
+constexpr int32_t kUnityQ26 = 1 << 26;
 
 constexpr DdrcKnee knee(int level_db, int gain_db)
 {
@@ -50,16 +50,16 @@ enum Knee { kGateClosed, kGateOpen, kLoud, kFullScale };
 constexpr int kEdgeBins = 4;  // beyond a boundary, that may count for the band
 constexpr int kNarrowestBandBins = 2 * kEdgeBins;
 constexpr int kLowestMeasuredBin = 2;
-constexpr int32_t kEdgeFallsAway_q31 = q31(0.7);
-constexpr int32_t kCoreShareOfEdge_q31 = q31(0.01);
-constexpr int32_t kFullScaleSine_q26 = 0x11147ae1;  // 4.27: brings such a block's energy to 1
+constexpr int32_t kEdgeFallsAwayQ31 = q31(0.7);
+constexpr int32_t kCoreShareOfEdgeQ31 = q31(0.01);
+constexpr int32_t kFullScaleSineQ26 = 0x11147ae1;  // 4.27: brings such a block's energy to 1
 
 // ---- Weights of the old value; the lowest band is the slower one ----
-constexpr int32_t kPowerAttack_q31 = 0;
-constexpr int32_t kPowerRelease_q31[] = {q31(0.5), q31(0.4)};
-constexpr int32_t kPowerDrop_q31 = q31(0.1);  // a fall to this share is followed at once
-constexpr int32_t kLoudRise_q31 = q31(0.8);
-constexpr int32_t kQuietFall_q31[] = {q31(0.7), q31(0.6)};
+constexpr int32_t kPowerAttackQ31 = 0;
+constexpr int32_t kPowerReleaseQ31[] = {q31(0.5), q31(0.4)};
+constexpr int32_t kPowerDropQ31 = q31(0.1);  // a fall to this share is followed at once
+constexpr int32_t kLoudRiseQ31 = q31(0.8);
+constexpr int32_t kQuietFallQ31[] = {q31(0.7), q31(0.6)};
 constexpr int32_t kQuietDb = -30 * kOneDb;
 
 // ---- Noise ----
@@ -69,7 +69,7 @@ constexpr int32_t kFirstNoiseDb = -55 * kOneDb;
 constexpr int32_t kFirstNoiseSlopeDb = -5 * kOneDb;  // for each band above the second
 constexpr int32_t kLowestNoiseDb = -70 * kOneDb;
 constexpr int kLowestNoiseCeilingWholeDb = -55;
-constexpr int32_t kNoiseFall_q31 = q31(0.01);
+constexpr int32_t kNoiseFallQ31 = q31(0.01);
 constexpr int32_t kLargestNoiseStepDb = 4 * kOneDb;
 constexpr int32_t kSilenceDb = -80 * kOneDb;
 constexpr int32_t kSilenceFallDb = qn(0.7, kDbQ);  // for each frame
@@ -125,7 +125,7 @@ struct Spectrum {
 int32_t with_edge(int32_t core, int32_t edge, int32_t beyond_edge)
 {
     const bool belongs =
-        beyond_edge < mul_round_q31(edge, kEdgeFallsAway_q31) || core > mul_round_q31(edge, kCoreShareOfEdge_q31);
+        beyond_edge < mul_round_q31(edge, kEdgeFallsAwayQ31) || core > mul_round_q31(edge, kCoreShareOfEdgeQ31);
     return belongs ? add32(core, edge) : core;
 }
 
@@ -140,7 +140,7 @@ int32_t band_energy(const Spectrum& spectrum, int first_bin, int last_bin)
         sum = with_edge(sum, spectrum.energy(last_bin + 1, last_bin + kEdgeBins),
                         spectrum.energy(last_bin + kEdgeBins + 1, last_bin + 2 * kEdgeBins));
     }
-    return sat32((int64_t{sum} * kFullScaleSine_q26) >> 26);
+    return sat32((int64_t{sum} * kFullScaleSineQ26) >> 26);
 }
 
 }  // namespace
@@ -186,7 +186,7 @@ void Zelvo_D_DRC_compressor_init(DdrcCompressor* compressor, const DdrcPreset* p
         band.slope_q26 = divide_q(sub32(band.preset[kLoud].gainDb, band.preset[kGateOpen].gainDb),
                                   sub32(band.preset[kLoud].levelDb, band.preset[kGateOpen].levelDb), 26);
         band.riseRatio_q31 = rise_ratio_q31(band.preset);
-        band.gain_q26 = kUnity_q26;
+        band.gain_q26 = kUnityQ26;
         band.noiseDb = add32(first_noise_db, std::max(i - 1, 0) * kFirstNoiseSlopeDb);
     }
 }
@@ -195,7 +195,7 @@ int32_t AudioDdrcInit(AudioDdrcState* state, uint16_t rate_index)
 {
     std::memset(static_cast<void*>(state), 0, sizeof(*state));
     state->settings.gateDepthDb = kFirstGateDepthDb;
-    state->settings.noiseFall_q31 = kNoiseFall_q31;
+    state->settings.noiseFall_q31 = kNoiseFallQ31;
     state->hangoverFrames = kFirstHangoverFrames;
     state->fftLen = fixed_frame::geometry(rate_index).fft_len;
     Zelvo_D_DRC_compressor_init(&state->gate, &kGatePreset, kGateCurves, kGateEdgesHz, kFirstNoiseDb, state->fftLen);
@@ -322,8 +322,8 @@ void Zelvo_D_DRC_band_pow_update(DdrcCompressor* compressor, const int32_t* spec
     for (int i = 0; i < compressor->bandCount; ++i) {
         DdrcBand& band = compressor->bands[i];
         band.energy = band_energy(bins, first_bin, band.lastBin);
-        band.power = Zelvo_D_DRC_pow_at_re_update(band.energy, band.power, kPowerAttack_q31,
-                                                  for_band(kPowerRelease_q31, i), kPowerDrop_q31);
+        band.power = Zelvo_D_DRC_pow_at_re_update(band.energy, band.power, kPowerAttackQ31,
+                                                  for_band(kPowerReleaseQ31, i), kPowerDropQ31);
         band.levelDb = zelvo_common_power2dB(band.power, kPowerQ, kDbQ);
         first_bin = band.lastBin + 1;
     }
@@ -336,8 +336,8 @@ void Zelvo_D_DRC_calc_gains(DdrcCompressor* compressor)
         const int32_t wanted_db = Zelvo_D_DRC_drc_gain(band.levelDb, band.curve.data());
         const bool quiet = band.levelDb <= kQuietDb;
         band.gain_q26 = Zelvo_D_DRC_at_re_update_gain(zelvo_common_db2decimal(wanted_db, 20, kDbQ, 26), band.gain_q26,
-                                                      quiet ? compressor->quietRise_q31 : kLoudRise_q31,
-                                                      quiet ? for_band(kQuietFall_q31, i) : 0, band.riseRatio_q31);
+                                                      quiet ? compressor->quietRise_q31 : kLoudRiseQ31,
+                                                      quiet ? for_band(kQuietFallQ31, i) : 0, band.riseRatio_q31);
         band.gainDb = 2 * zelvo_common_power2dB(band.gain_q26, 26, kDbQ);
     }
 }
@@ -391,7 +391,7 @@ int32_t Zelvo_D_DRC_Apply(AudioDdrcState* state, int32_t* spectrum, int32_t expo
 
     // Both measure the spectrum as it came.
     Zelvo_D_DRC_compressor_pre(spectrum, exponent, &s.gate, voiced, 0, &s.settings, s.hangoverFrames, s.fftLen, work);
-    Zelvo_D_DRC_compressor_pre(spectrum, exponent, &s.ceiling, voiced, kUnity_q26, &s.settings, s.hangoverFrames,
+    Zelvo_D_DRC_compressor_pre(spectrum, exponent, &s.ceiling, voiced, kUnityQ26, &s.settings, s.hangoverFrames,
                                s.fftLen, work);
     Zelvo_D_DRC_compressor_post_fliter(spectrum, &s.gate, s.fftLen, work);
     Zelvo_D_DRC_compressor_post_fliter(spectrum, &s.ceiling, s.fftLen, work);

@@ -16,8 +16,8 @@ constexpr int kFadeBins = 8;
 
 void scale_bin(int32_t* spectrum, int bin, int32_t gain_q26)
 {
-    spectrum[2 * bin] = sat32((int64_t{spectrum[2 * bin]} * gain_q26) >> 26);
-    spectrum[2 * bin + 1] = sat32((int64_t{spectrum[2 * bin + 1]} * gain_q26) >> 26);
+    spectrum[2 * bin] = scale_q(spectrum[2 * bin], gain_q26, 26);
+    spectrum[2 * bin + 1] = scale_q(spectrum[2 * bin + 1], gain_q26, 26);
 }
 
 }  // namespace
@@ -91,11 +91,11 @@ int32_t zelvo_common_power2dB(int32_t x, int32_t q_in, int32_t q_out)
 int32_t zelvo_common_db2decimal(int32_t x, int32_t divisor, int32_t q_in, int32_t q_out)
 {
     // The exponential is taken in Q24, which holds two decades: whole ones upwards are multiplied in.
-    constexpr int32_t kDecade_q24 = 1 << 24;
-    constexpr int32_t kLimit_q24 = 10 * kDecade_q24;
-    const int32_t decades_q24 = std::clamp(divide_q(x, divisor, sat16(sub32(24, q_in))), -kLimit_q24, kLimit_q24);
-    const int whole = std::max(decades_q24 / kDecade_q24, 0);
-    int64_t power_q24 = AudioCommonExp10(decades_q24 - whole * kDecade_q24, 24);
+    constexpr int32_t kDecadeQ24 = 1 << 24;
+    constexpr int32_t kLimitQ24 = 10 * kDecadeQ24;
+    const int32_t decades_q24 = std::clamp(divide_q(x, divisor, sat16(sub32(24, q_in))), -kLimitQ24, kLimitQ24);
+    const int whole = std::max(decades_q24 / kDecadeQ24, 0);
+    int64_t power_q24 = AudioCommonExp10(decades_q24 - whole * kDecadeQ24, 24);
     for (int i = 0; i < whole; ++i) {
         power_q24 *= 10;
     }

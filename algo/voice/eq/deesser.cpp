@@ -17,14 +17,14 @@ constexpr int kLargestHalfWidthBins = 32;
 constexpr int kLowestDeciBark = 128;
 constexpr int32_t kLowestBin = 64;  // 2 kHz
 
-constexpr int32_t kFirstThreshold_q15 = 39296;  // 1.2 acum
-constexpr int32_t kHysteresis_q15 = q15(0.3);   // acum
-constexpr int32_t kFirstInputGain_q15 = 2960;
-constexpr int32_t kEnergyToLevelDb_q11 = 0x2efd6 - 0x5000;  // 83.98: full scale counts as 87 dB at the ear
+constexpr int32_t kFirstThresholdQ15 = 39296;  // 1.2 acum
+constexpr int32_t kHysteresisQ15 = q15(0.3);   // acum
+constexpr int32_t kFirstInputGainQ15 = 2960;
+constexpr int32_t kEnergyToLevelDbQ11 = 0x2efd6 - 0x5000;  // 83.98: full scale counts as 87 dB at the ear
 
-constexpr int32_t kSharpnessKeep_q31 = q31(0.1);  // weight of the old value
-constexpr int32_t kBandFollow_q31 = q31(0.1);     // weight of the new gain and edges
-constexpr int32_t kGainDecay_q15 = q15(0.9);      // for each frame after the sound
+constexpr int32_t kSharpnessKeepQ31 = q31(0.1);  // weight of the old value
+constexpr int32_t kBandFollowQ31 = q31(0.1);     // weight of the new gain and edges
+constexpr int32_t kGainDecayQ15 = q15(0.9);      // for each frame after the sound
 
 struct AtRate {
     int third_octaves;
@@ -47,7 +47,7 @@ std::array<int32_t, kThirdOctaves> third_octave_levels_db(const AudioDeesserStat
         const int first = zelvo_deesser_indexBandsFreq[band];
         const int64_t energy = energy2_64(magnitudes + first, zelvo_deesser_indexBandsFreq[band + 1] - first + 1);
         const int32_t energy_q30 = high32(shl64(energy, rate.energy_shift));
-        levels_db[band] = (10 * AudioCommonLlog10(energy_q30, 30) + kEnergyToLevelDb_q11) >> 11;
+        levels_db[band] = (10 * AudioCommonLlog10(energy_q30, 30) + kEnergyToLevelDbQ11) >> 11;
     }
     return levels_db;
 }
@@ -81,21 +81,21 @@ void place_band(AudioDeesserState& s, int32_t centre)
 {
     const int32_t lower = std::max(centre - s.params.halfWidthBins, kLowestBin);
     const int32_t upper = std::min(centre + s.params.halfWidthBins, kAtRate[s.rateIndex].top_bin);
-    s.lowerBin = s.sibilant ? blend_q31(lower, s.lowerBin, kBandFollow_q31) : lower;
-    s.upperBin = s.sibilant ? blend_q31(upper, s.upperBin, kBandFollow_q31) : upper;
+    s.lowerBin = s.sibilant ? blend_q31(lower, s.lowerBin, kBandFollowQ31) : lower;
+    s.upperBin = s.sibilant ? blend_q31(upper, s.upperBin, kBandFollowQ31) : upper;
 }
 
 void set_gain(AudioDeesserState& s, int32_t threshold_q15)
 {
     const int32_t excess_q15 = divide_q(sub32(s.sharpness_q15, threshold_q15), threshold_q15, 15);
     const int32_t wanted_db_q15 = sat32(-int64_t{excess_q15} * s.params.strengthDb);
-    s.gainDb_q15 = s.firstFrame ? wanted_db_q15 : blend_q31(wanted_db_q15, s.lastGainDb_q15, kBandFollow_q31);
+    s.gainDb_q15 = s.firstFrame ? wanted_db_q15 : blend_q31(wanted_db_q15, s.lastGainDb_q15, kBandFollowQ31);
     s.lastGainDb_q15 = s.gainDb_q15;
 }
 
 void decide(AudioDeesserState& s, const int32_t* shares_q15)
 {
-    const int32_t release_q15 = s.threshold_q15 - kHysteresis_q15;
+    const int32_t release_q15 = s.threshold_q15 - kHysteresisQ15;
     const bool sharp = s.sharpness_q15 > s.threshold_q15;
     const bool sibilant = sharp || (s.sibilant && s.sharpness_q15 >= release_q15);
     if (sibilant) {
@@ -103,7 +103,7 @@ void decide(AudioDeesserState& s, const int32_t* shares_q15)
         set_gain(s, sharp ? s.threshold_q15 : release_q15);
     } else {
         // Rounded towards 0 dB, so that it gets there and the equaliser can rest.
-        s.gainDb_q15 = -scale_q15(neg32(s.gainDb_q15), kGainDecay_q15);
+        s.gainDb_q15 = -scale_q15(neg32(s.gainDb_q15), kGainDecayQ15);
         s.lastGainDb_q15 = 0;
     }
     s.sibilant = sibilant;
@@ -121,8 +121,8 @@ int32_t AudioDeesserInit(AudioDeesserState* state, uint16_t rate_index)
         return kAudioDeesserBadRate;
     }
     state->rateIndex = rate_index;
-    state->threshold_q15 = kFirstThreshold_q15;
-    state->inputGain_q15 = kFirstInputGain_q15;
+    state->threshold_q15 = kFirstThresholdQ15;
+    state->inputGain_q15 = kFirstInputGainQ15;
     state->firstFrame = true;
     return kAudioDeesserOk;
 }
@@ -184,7 +184,7 @@ int32_t Zelvo_DEESSER_Apply(const int32_t* spectrum, const int32_t* exponent, Au
     const int32_t loudness_q15 =
         loudness_pattern(third_octave_levels_db(s, spectrum, *exponent, magnitudes), pattern_q15);
     const int32_t now_q15 = sharpness_q15(pattern_q15, loudness_q15, shares_q15);
-    s.sharpness_q15 = s.firstFrame ? now_q15 : blend_q31(s.sharpness_q15, now_q15, kSharpnessKeep_q31);
+    s.sharpness_q15 = s.firstFrame ? now_q15 : blend_q31(s.sharpness_q15, now_q15, kSharpnessKeepQ31);
     decide(s, shares_q15);
     s.firstFrame = false;
     return kAudioDeesserOk;

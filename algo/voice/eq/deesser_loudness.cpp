@@ -16,10 +16,9 @@ using namespace fix;
 namespace fixed_deesser {
 namespace {
 
-constexpr int32_t kOne_q15 = 32768;
 constexpr int kLowCriticalBands = 3;
 constexpr int kLowGroupEnds[kLowCriticalBands] = {6, 9, kLowThirdOctaves};
-constexpr int32_t kLoudDecades_q10 = 4 * 1024;  // from 40 dB above the threshold, the threshold's term is left out
+constexpr int32_t kLoudDecadesQ10 = 4 * 1024;  // from 40 dB above the threshold, the threshold's term is left out
 
 int32_t tenth_of(int64_t x)
 {
@@ -36,7 +35,7 @@ int32_t low_intensity_q15(int third_octave, int32_t level_db)
         ++range;
     }
     const int32_t decades_q15 = (level_db + zelvo_deesser_DLL[range][third_octave]) * q15(0.1);
-    return decades_q15 >= 0 ? exp10_q15(decades_q15) : divide_q(kOne_q15, exp10_q15(-decades_q15), 15);
+    return decades_q15 >= 0 ? exp10_q15(decades_q15) : divide_q(kOneQ15, exp10_q15(-decades_q15), 15);
 }
 
 int32_t critical_level_db_q10(const std::array<int32_t, kThirdOctaves>& levels_db, int band)
@@ -54,7 +53,7 @@ int32_t critical_level_db_q10(const std::array<int32_t, kThirdOctaves>& levels_d
 
 int32_t root_q15(int32_t x_q15)
 {
-    return sqrt64(int64_t{x_q15} * kOne_q15);
+    return sqrt64(int64_t{x_q15} * kOneQ15);
 }
 
 // MP1 ((0.75 + 0.25 * 10^(d / 10))^(1/4) - 1), d being the level above the threshold.
@@ -66,17 +65,17 @@ int32_t core_loudness_q15(int band, int32_t level_db_q10)
         return 0;
     }
     const int32_t decades_q10 = tenth_of(above_db_q10);
-    const int32_t growth_q15 = decades_q10 < kLoudDecades_q10
+    const int32_t growth_q15 = decades_q10 < kLoudDecadesQ10
                                    ? root_q15(root_q15(q15(0.75) + exp10_q15(decades_q10 * 32) / 4))
                                    : scale_q15(exp10_q15(decades_q10 * 8), q15(0.7071));
-    return std::max(scale_q15(growth_q15 - kOne_q15, zelvo_deesser_MP1[band]), 0);
+    return std::max(scale_q15(growth_q15 - kOneQ15, zelvo_deesser_MP1[band]), 0);
 }
 
 // Within the lowest band the threshold itself falls steeply: times 0.4 + 0.32 N^0.2, at most 1.
 int32_t corrected_lowest_q15(int32_t loudness_q15)
 {
     const int32_t fifth_root_q15 = AudioCommonExp10W32(AudioCommonLlog10(loudness_q15, 15) * (1 << 14) / 5);
-    return scale_q15(loudness_q15, std::min(q15(0.4) + scale_q15(fifth_root_q15, q15(0.32)), kOne_q15));
+    return scale_q15(loudness_q15, std::min(q15(0.4) + scale_q15(fifth_root_q15, q15(0.32)), kOneQ15));
 }
 
 // ---- The pattern, drawn from the bottom up ----
@@ -134,7 +133,7 @@ void draw_slope(Pen& pen, int32_t core_q15, int band_end, int group)
 // The standard's thousandths of a sone, and hundredths from 16 sone up.
 int32_t rounded_total_q15(int32_t total_q15)
 {
-    if (total_q15 <= 16 * kOne_q15) {
+    if (total_q15 <= 16 * kOneQ15) {
         return (std::max(total_q15, 0) + 16) & ~31;
     }
     const int32_t rounded_q15 = add32(total_q15, 92) & ~255;

@@ -40,12 +40,12 @@ constexpr int16_t between_barks(const int16_t* values, int first_bark, int deci_
 constexpr std::array<int16_t, kBarkSteps> sharpness_weights_q14()
 {
     constexpr int kFirstRaisedBark = 14;
-    constexpr int16_t kRaised_q14[] = {2523, 2770, 3075, 3491, 4080, 4924, 6127, 7819, 10157, 13329, 17555};
+    constexpr int16_t kRaisedQ14[] = {2523, 2770, 3075, 3491, 4080, 4924, 6127, 7819, 10157, 13329, 17555};
     std::array<int16_t, kBarkSteps> weights{};
     for (int deci_bark = 1; deci_bark <= kBarkSteps; ++deci_bark) {
         weights[deci_bark - 1] = deci_bark < 10 * kFirstRaisedBark
                                      ? static_cast<int16_t>(constmath::round(0.0011 * deci_bark * 16384))
-                                     : between_barks(kRaised_q14, kFirstRaisedBark, deci_bark);
+                                     : between_barks(kRaisedQ14, kFirstRaisedBark, deci_bark);
     }
     return weights;
 }

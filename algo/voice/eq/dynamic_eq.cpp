@@ -33,21 +33,21 @@ constexpr int kLearningFrames = 100;
 // Somebody else is talking when the pitch stays this far from the one that was learnt.
 constexpr int kOtherPitchBins = 4;
 constexpr int kOtherPitchFrames = 10;
-constexpr int32_t kLowestPitchBins_q5 = 2 * 32;
-constexpr int32_t kHighestPitchBins_q5 = 24 * 32;
-constexpr int32_t kFirstPitchBins_q5 = 200;
+constexpr int32_t kLowestPitchBinsQ5 = 2 * 32;
+constexpr int32_t kHighestPitchBinsQ5 = 24 * 32;
+constexpr int32_t kFirstPitchBinsQ5 = 200;
 constexpr int kLargestOctaveShiftBins = 19;
 
 // Weights of a new frame.
-constexpr int kFlatteningSmoothing_q10 = 102;
-constexpr int kTiltSmoothing_q10 = 7;
+constexpr int kFlatteningSmoothingQ10 = 102;
+constexpr int kTiltSmoothingQ10 = 7;
 constexpr int kTiltCornerBin = 16;  // 500 Hz
 constexpr int kQuietestFlattenedExponent = 18;
 constexpr int32_t kWhisper = 1;  // in the AGC's word; other values but 0 are a soft voice
 
 constexpr int32_t kOneDb = 2048;
 constexpr int32_t kEighthDb = 256;
-constexpr int32_t kUnity_q12 = 4096;
+constexpr int32_t kUnityQ12 = 4096;
 
 struct Octaves {
     std::span<const int32_t> edges_hz;
@@ -114,7 +114,7 @@ void trace_voice(DynamicEq& d, int32_t pitch_bins_q5)
     // Once only, so that the new voice can be learnt.
     if (d.otherPitchFrames == kOtherPitchFrames) {
         forget_levels(d);
-        d.pitchBins_q5 = kFirstPitchBins_q5;
+        d.pitchBins_q5 = kFirstPitchBinsQ5;
         d.voicedFrames = 0;
     }
 }
@@ -174,21 +174,21 @@ void flatten(WhisperEq& whisper, const int32_t* spectrum, int32_t exponent, int 
     const int32_t mean = AudioCommonSum32Vec(magnitudes, bins) / bins;
     int32_t* const cuts_q12 = gains_q24;
     for (int k = 0; k < bins; ++k) {
-        cuts_q12[k] = magnitudes[k] > mean ? divide_q(mean, magnitudes[k], 12) : kUnity_q12;
+        cuts_q12[k] = magnitudes[k] > mean ? divide_q(mean, magnitudes[k], 12) : kUnityQ12;
     }
-    const int32_t makeup_q10 = divide_q(bins * kUnity_q12, AudioCommonSum32Vec(cuts_q12, bins), 10);
+    const int32_t makeup_q10 = divide_q(bins * kUnityQ12, AudioCommonSum32Vec(cuts_q12, bins), 10);
     for (int k = 0; k < bins; ++k) {
         const int64_t wanted_q12 = (int64_t{makeup_q10} * cuts_q12[k]) >> 10;
         int16_t& gain_q12 = whisper.flattening_q12[k];
-        gain_q12 = sat16(gain_q12 + (((wanted_q12 - gain_q12) * kFlatteningSmoothing_q10) >> 10));
-        gains_q24[k] = gain_q12 * kUnity_q12;
+        gain_q12 = sat16(gain_q12 + (((wanted_q12 - gain_q12) * kFlatteningSmoothingQ10) >> 10));
+        gains_q24[k] = gain_q12 * kUnityQ12;
     }
 }
 
 int32_t wanted_tilt_q12(const AudioWhisperEqTuning& tuning, bool soft_talker)
 {
     if (tuning.tiltDb == 0 || !soft_talker) {
-        return kUnity_q12;
+        return kUnityQ12;
     }
     const int32_t lift_q15 = exp10_q15(tuning.tiltDb * q15(0.1) / 2);
     return tuning.cutLows ? divide_q(32768, lift_q15, 12) : lift_q15 >> 3;
@@ -215,9 +215,9 @@ int32_t Zelvo_DEQ_SetParams(AudioEqFirState* state, const AudioEqFirParams* para
     forget_levels(d);
     std::ranges::fill(d.correctionsDb, 0);
     whisper.tuning = tuning.whisper;
-    whisper.tilt_q12 = kUnity_q12;
+    whisper.tilt_q12 = kUnityQ12;
     whisper.designedTilt_q12 = 0;
-    std::ranges::fill(whisper.flattening_q12, kUnity_q12);
+    std::ranges::fill(whisper.flattening_q12, kUnityQ12);
     return kAudioEqOk;
 }
 
@@ -244,7 +244,7 @@ int32_t Zelvo_DEQ_Pitch_Trace(AudioEqFirState* state, const AudioCommonState* co
     d.voiced = common->dnPitch.smoothPeak > kVoicedPeakQ15;
     if (d.voiced) {
         const int32_t pitch_bins_q5 = divide_q(state->fftLen, common->dnPitch.smoothLag, 5);
-        trace_voice(d, std::clamp(pitch_bins_q5, kLowestPitchBins_q5, kHighestPitchBins_q5));
+        trace_voice(d, std::clamp(pitch_bins_q5, kLowestPitchBinsQ5, kHighestPitchBinsQ5));
     } else {
         trace_pause(d);
     }
@@ -280,14 +280,14 @@ void Zelvo_DEQwisper_Apply(int32_t* spectrum, int32_t* exponent, AudioEqFirState
     const int32_t talker = static_cast<int16_t>(common->agcGainWord);
     const bool flattening = whisper.tuning.flatten && talker == kWhisper && *exponent <= kQuietestFlattenedExponent;
     const int32_t wanted_q12 = wanted_tilt_q12(whisper.tuning, talker != 0);
-    whisper.tilt_q12 += ((wanted_q12 - whisper.tilt_q12) * kTiltSmoothing_q10) >> 10;
+    whisper.tilt_q12 += ((wanted_q12 - whisper.tilt_q12) * kTiltSmoothingQ10) >> 10;
 
     if (flattening || whisper.tilt_q12 != whisper.designedTilt_q12) {
         int32_t* const gains_q24 = work;
         if (flattening) {
             flatten(whisper, spectrum, *exponent, s.bins, gains_q24);
         } else {
-            std::fill_n(gains_q24, s.bins, kUnity_q24);
+            std::fill_n(gains_q24, s.bins, kUnityQ24);
         }
         const int end = whisper.tuning.cutLows ? kTiltCornerBin : s.bins;
         for (int k = whisper.tuning.cutLows ? 0 : kTiltCornerBin; k < end; ++k) {

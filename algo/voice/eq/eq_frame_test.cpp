@@ -21,8 +21,8 @@ int32_t set_params(Stages& stages, const AudioEqFirParams& params)
 std::vector<int32_t> frame_of_block(Stages& stages, int32_t sample)
 {
     std::vector<int32_t> block(3 * stages.frames.frame_len(), sample);
-    Stages::must(AudioEqFirApply(stages.eq.get(), &stages.common(), nullptr, nullptr, block.data(), block.data(),
-                                 stages.eq_on, 0, -1, stages.direction, nullptr, stages.frames.scratch()));
+    require_ok(AudioEqFirApply(stages.eq.get(), &stages.common(), nullptr, nullptr, block.data(), block.data(),
+                               stages.eq_on, 0, -1, stages.direction, nullptr, stages.frames.scratch()));
     block.resize(stages.frames.frame_len());
     return block;
 }

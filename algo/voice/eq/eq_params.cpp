@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "algo/voice/level/bit_fields.h"
+#include "algo/common/bit_fields.h"
 
 using bit_field::flag;
 using bit_field::get;

@@ -108,8 +108,8 @@ int32_t Zelvo_EQ_GetQ_Coe(int32_t largest_gain_db)
 int32_t Zelvo_EQ_FIR_get_gain(int32_t value, int32_t q)
 {
     // Beyond these the result is 0 or the largest there is, and far beyond them the power would wrap.
-    constexpr int32_t kLimit_q12 = 5 * 4096;
-    const int32_t decades_q12 = std::clamp(divide_q(shl32(value, sub32(12, q)), 40, 0), -kLimit_q12, kLimit_q12);
+    constexpr int32_t kLimitQ12 = 5 * 4096;
+    const int32_t decades_q12 = std::clamp(divide_q(shl32(value, sub32(12, q)), 40, 0), -kLimitQ12, kLimitQ12);
     return shl32(AudioCommonExp10(decades_q12, 12), 12);
 }
 

@@ -15,12 +15,12 @@ using namespace fixed_eq;
 namespace {
 
 // Weights of the old gain.
-constexpr int32_t kFallSmoothing_q31 = 0x0cccccc8;  // 0.1
-constexpr int32_t kRiseSmoothing_q31 = 0x59999978;  // 0.7
-constexpr int32_t kHoldFrames = 10;                 // for the gains to return after the last active frame
+constexpr int32_t kFallSmoothingQ31 = 0x0cccccc8;  // 0.1
+constexpr int32_t kRiseSmoothingQ31 = 0x59999978;  // 0.7
+constexpr int32_t kHoldFrames = 10;                // for the gains to return after the last active frame
 
 constexpr int kThresholdStepDb = 3;
-constexpr int32_t kUnity_q12 = 4096;
+constexpr int32_t kUnityQ12 = 4096;
 
 constexpr std::array<int32_t, 16> thresholds_from(int first_step)
 {
@@ -60,7 +60,7 @@ int32_t top_slope_q12(const AudioEqRegionTuning& tuning)
 
 CurveSegment segment_from(Point from, int32_t slope_q12)
 {
-    return {from.in, slope_q12, sat32(int64_t{from.out} * kUnity_q12 - int64_t{slope_q12} * from.in)};
+    return {from.in, slope_q12, sat32(int64_t{from.out} * kUnityQ12 - int64_t{slope_q12} * from.in)};
 }
 
 // Two points at one level, which the check refuses afterwards, give a slope without a meaning.
@@ -68,7 +68,7 @@ CurveSegment segment_between(Point from, Point to)
 {
     const int32_t run = to.in - from.in;
     const int32_t rise = to.out - from.out;
-    return segment_from(from, rise == run ? kUnity_q12 : divide_q(rise, run, 12));
+    return segment_from(from, rise == run ? kUnityQ12 : divide_q(rise, run, 12));
 }
 
 bool in_order(Point from, Point to)
@@ -92,12 +92,12 @@ void lay_region(Region& region, const AudioEqFirState& s, bool downlink)
 bool compress_bins(const Region& region, const int32_t* spectrum, int32_t exponent, int count, int32_t* gains_q24)
 {
     const int32_t ratio_q12 = top_slope_q12(region.tuning);
-    const int32_t offset = mul_shift(region.threshold, kUnity_q12 - ratio_q12, 12);
+    const int32_t offset = mul_shift(region.threshold, kUnityQ12 - ratio_q12, 12);
     AudioCommonQuickAmplitude(spectrum, static_cast<uint32_t>(count), 0, gains_q24);
     bool active = false;
     for (int k = 0; k < count; ++k) {
         const int32_t magnitude = shr32(gains_q24[k], exponent);
-        gains_q24[k] = kUnity_q24;
+        gains_q24[k] = kUnityQ24;
         if (magnitude > region.threshold) {
             const int32_t compressed = std::min(add32(mul_shift(magnitude, ratio_q12, 12), offset), magnitude);
             gains_q24[k] = divide_q(compressed, magnitude, 24);
@@ -128,7 +128,7 @@ bool find_gains(const AudioEqFirState& s, const int32_t* spectrum, int32_t expon
             const int32_t level = level_quarter_db(s, spectrum + 2 * first, exponent, count);
             std::fill_n(gains_q24 + first, count, Zelvo_AEQ_Gain_Calc_LogDomain(level, r, &active, &s));
         } else {
-            std::fill_n(gains_q24 + first, count, kUnity_q24);
+            std::fill_n(gains_q24 + first, count, kUnityQ24);
         }
         first = end;
     }
@@ -138,7 +138,7 @@ bool find_gains(const AudioEqFirState& s, const int32_t* spectrum, int32_t expon
 void smooth_gains(int32_t* smoothed_q24, const int32_t* wanted_q24, int bins)
 {
     for (int k = 0; k < bins; ++k) {
-        const int32_t keep_q31 = smoothed_q24[k] <= wanted_q24[k] ? kRiseSmoothing_q31 : kFallSmoothing_q31;
+        const int32_t keep_q31 = smoothed_q24[k] <= wanted_q24[k] ? kRiseSmoothingQ31 : kFallSmoothingQ31;
         smoothed_q24[k] = blend_q31(smoothed_q24[k], wanted_q24[k], keep_q31);
     }
 }
@@ -198,7 +198,7 @@ int32_t Zelvo_AEQ_Gain_Calc_LogDomain(int32_t level_quarter_db, int32_t region, 
             return Zelvo_EQ_FIR_get_gain(sat32(shr_round64(out_q12, 12) - level_quarter_db), 2);
         }
     }
-    return kUnity_q24;
+    return kUnityQ24;
 }
 
 int32_t Zelvo_AEQ_Apply(int32_t* spectrum, const int32_t* exponent, AudioEqFirState* state, int32_t* work)

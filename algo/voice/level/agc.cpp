@@ -17,8 +17,8 @@ namespace {
 constexpr int16_t kRestoreAfterFrames = 150;
 constexpr int32_t kFirstPauseOutputDb = db_q10(-40);
 constexpr int32_t kFirstNoiseDb = db_q10(-80);
-constexpr int32_t kFirstLongTermCorrelation_q15 = 19660;  // 0.6
-constexpr int32_t kSpeechCorrelation_q15 = q15(0.5);
+constexpr int32_t kFirstLongTermCorrelationQ15 = 19660;  // 0.6
+constexpr int32_t kSpeechCorrelationQ15 = q15(0.5);
 constexpr int kCompensationTopDb = -15;
 
 constexpr int kScratchBlockWords = 1026;
@@ -71,7 +71,7 @@ void publish(const AudioAgcState& s, AudioCommonState& common)
 {
     common.agcByte = s.tuning.volumeCompensation;
     common.agcWord = {s.correlation_q15, s.longTermCorrelation_q15};
-    const bool speech = s.voice && s.correlation_q15 >= kSpeechCorrelation_q15;
+    const bool speech = s.voice && s.correlation_q15 >= kSpeechCorrelationQ15;
     const int32_t gain_db = add32(add32(s.mainGainDb, s.toneCutDb), s.boostDb);
     if (s.downlink) {
         common.dnWords = {.speech = speech, .toneBin = s.toneBin};
@@ -114,7 +114,7 @@ int32_t AudioAgcInit(AudioAgcState* state, uint16_t rate_index, int32_t start_ga
 
     std::ranges::fill(s.levelHistoryDb, kSilenceDb);
     s.pauseOutputDb = kFirstPauseOutputDb;
-    s.lastGain_q10 = kUnityGain_q10;
+    s.lastGain_q10 = kUnityGainQ10;
     s.startGainDb = start_gain_db_q10;
     s.headGuard = s.historyGuard = s.overlapGuard = kGuardWord;
     std::ranges::fill(s.tailGuards, kGuardWord);
@@ -138,7 +138,7 @@ int32_t AudioAgcSetParams(AudioAgcState* state, int32_t keep_gain, const AudioAg
     s.maxGainDb = s.tuning.maxGainQuarterDb * kQuarterDb;
     s.maxBoostDb = s.tuning.maxBoostQuarterDb * kQuarterDb;
     s.talkerDb = (s.tuning.quietTalkerDb + 1) * kOneDb;
-    s.longTermCorrelation_q15 = kFirstLongTermCorrelation_q15;
+    s.longTermCorrelation_q15 = kFirstLongTermCorrelationQ15;
 
     if (keep_gain == 0) {
         s.mainGainDb = start_gain_db(s.tuning);
@@ -194,7 +194,7 @@ void Zelvo_AGC_TimeGainControl(AudioAgcState* state, int32_t* block, int16_t* ga
     const int32_t main_db = s.tuning.levellerGain ? s.leveller.gainDb_q10 : s.mainGainDb;
     const int32_t gain_q10 = linear_gain_q10(sat32(int64_t{extra_db} + main_db + s.toneCutDb + s.boostDb));
     if (gain_bits != nullptr) {
-        *gain_bits = static_cast<int16_t>(std::bit_width(static_cast<uint32_t>(gain_q10 / kUnityGain_q10)));
+        *gain_bits = static_cast<int16_t>(std::bit_width(static_cast<uint32_t>(gain_q10 / kUnityGainQ10)));
     }
 
     // Gains in Q10 shifted by 15 also take the block's fraction bits away.

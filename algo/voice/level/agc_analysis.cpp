@@ -24,15 +24,15 @@ constexpr int kToneMarginBins = 3;  // kept free at both ends of the spectrum
 constexpr int kFirstSlopeBin = 3;
 
 // Weights of a new frame.
-constexpr int32_t kCorrelationSmoothing_q15 = q15(0.2);
-constexpr int32_t kLongTermCorrelationSmoothing_q31 = 21474836;  // 0.01
-constexpr int32_t kSlowLevelSmoothing_q31 = 4294967;             // 0.002
-constexpr int32_t kTwoMicSmoothing_q31 = 107374182;              // 0.05
-constexpr int32_t kFallingOutputSmoothing_q10 = 716;             // 0.7
+constexpr int32_t kCorrelationSmoothingQ15 = q15(0.2);
+constexpr int32_t kLongTermCorrelationSmoothingQ31 = 21474836;  // 0.01
+constexpr int32_t kSlowLevelSmoothingQ31 = 4294967;             // 0.002
+constexpr int32_t kTwoMicSmoothingQ31 = 107374182;              // 0.05
+constexpr int32_t kFallingOutputSmoothingQ10 = 716;             // 0.7
 
-constexpr int32_t kPitchThresholds_q15[] = {11468, 9830, 7865, 5898};  // 0.35, 0.30, 0.24, 0.18
-constexpr int32_t kMouthGainSum_q15 = 15 * 32768;
-constexpr int32_t kMouthLevelRatio_q15 = 39321;  // 1.2
+constexpr int32_t kPitchThresholdsQ15[] = {11468, 9830, 7865, 5898};  // 0.35, 0.30, 0.24, 0.18
+constexpr int32_t kMouthGainSumQ15 = 15 * 32768;
+constexpr int32_t kMouthLevelRatioQ15 = 39321;  // 1.2
 constexpr int32_t kFirstSpeechAboveDb = db_q10(-40);
 constexpr int8_t kVoicedRunFrames = 3;
 constexpr int32_t kNoSpeechToFloor = 1 << 30;
@@ -85,10 +85,10 @@ int32_t believed_peak_db(int32_t peak_db, int32_t last_peak_db, int32_t mean_ris
 // Up to 32767, which a loud tone reaches in several bins.
 void measure_magnitudes(const int32_t* spectrum, int bins, int exponent, int32_t* magnitudes)
 {
-    constexpr int32_t kHalfRoot_q15 = 23171;
+    constexpr int32_t kHalfRootQ15 = 23171;
     AudioCommonQuickAmplitude(spectrum, static_cast<uint32_t>(bins), 0, magnitudes);
     for (int k = 0; k < bins; ++k) {
-        magnitudes[k] = std::min(shr_round32(magnitudes[k], 16), 32767) * kHalfRoot_q15;
+        magnitudes[k] = std::min(shr_round32(magnitudes[k], 16), 32767) * kHalfRootQ15;
     }
     AudioFftVecShift32x32(magnitudes, magnitudes, -(exponent + 2), bins);
     for (int k = 0; k < bins; ++k) {
@@ -155,7 +155,7 @@ void estimate_output(AudioAgcState& s)
     int32_t output_db = add32(recent_peak_db(s), s.mainGainDb);
     const int64_t last_db = s.outputDb != 0 ? s.outputDb : s.levelDb;
     if (output_db < last_db) {
-        output_db = sat32(last_db + (((output_db - last_db) * kFallingOutputSmoothing_q10) >> 10));
+        output_db = sat32(last_db + (((output_db - last_db) * kFallingOutputSmoothingQ10) >> 10));
     }
     // A frame that is itself not too loud doesn't turn the gain down.
     const int32_t target_db = s.tuning.targetQuarterDb * kQuarterDb;
@@ -164,12 +164,12 @@ void estimate_output(AudioAgcState& s)
 
 bool is_pitched(const AudioAgcState& s, const AudioCommonState& common)
 {
-    return (s.downlink ? common.dnPitch : common.upPitch).rawPeak > kPitchThresholds_q15[s.tuning.pitchLeniency];
+    return (s.downlink ? common.dnPitch : common.upPitch).rawPeak > kPitchThresholdsQ15[s.tuning.pitchLeniency];
 }
 
 bool comes_from_mouth(const AudioAgcState& s)
 {
-    return s.twoMicGainSum_q15 >= kMouthGainSum_q15 && s.twoMicLevelRatio_q15 >= kMouthLevelRatio_q15;
+    return s.twoMicGainSum_q15 >= kMouthGainSumQ15 && s.twoMicLevelRatio_q15 >= kMouthLevelRatioQ15;
 }
 
 bool behind_two_mic_reducer(const AudioAgcState& s, const AudioCommonState& common)
@@ -202,9 +202,9 @@ bool sounds_like_speech(const AudioAgcState& s, const AudioCommonState& common)
 
 void decide_on_voice(AudioAgcState& s, const AudioCommonState& common)
 {
-    s.slowLevelDb = blend_q31(s.levelDb, s.slowLevelDb, kSlowLevelSmoothing_q31);
-    s.twoMicGainSum_q15 = blend_q31(common.tmnrOut.gainSum_q15, s.twoMicGainSum_q15, kTwoMicSmoothing_q31);
-    s.twoMicLevelRatio_q15 = blend_q31(common.tmnrOut.levelRatio_q15, s.twoMicLevelRatio_q15, kTwoMicSmoothing_q31);
+    s.slowLevelDb = blend_q31(s.levelDb, s.slowLevelDb, kSlowLevelSmoothingQ31);
+    s.twoMicGainSum_q15 = blend_q31(common.tmnrOut.gainSum_q15, s.twoMicGainSum_q15, kTwoMicSmoothingQ31);
+    s.twoMicLevelRatio_q15 = blend_q31(common.tmnrOut.levelRatio_q15, s.twoMicLevelRatio_q15, kTwoMicSmoothingQ31);
     if (s.mode == kAudioAgcAdaptive && behind_two_mic_reducer(s, common)) {
         note_first_speech(s, common);
     }
@@ -251,10 +251,10 @@ void Zelvo_AGC_GetXcorrCoe(AudioAgcState* state, const int32_t* magnitudes)
 
     const int64_t now_q15 = root != 0 ? abs32(divide_q(sat32(product), root, 15)) : 0;
     s.correlation_q15 =
-        sat32(s.correlation_q15 + shr_round64(kCorrelationSmoothing_q15 * (now_q15 - s.correlation_q15), 15));
+        sat32(s.correlation_q15 + shr_round64(kCorrelationSmoothingQ15 * (now_q15 - s.correlation_q15), 15));
     if (s.voice) {
         s.longTermCorrelation_q15 =
-            blend_q31(s.correlation_q15, s.longTermCorrelation_q15, kLongTermCorrelationSmoothing_q31);
+            blend_q31(s.correlation_q15, s.longTermCorrelation_q15, kLongTermCorrelationSmoothingQ31);
     }
 }
 

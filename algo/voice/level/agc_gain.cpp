@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "algo/common/counters.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/voice/level/agc_state.h"
 
@@ -26,11 +27,11 @@ constexpr int kHangFramesForVoice = 40;
 constexpr int kHangFramesTopUpBelow = 140;
 
 constexpr int kTalkerFastFrames = 100;
-constexpr int32_t kTalkerFastSmoothing_q31 = 107374182;  // 0.05
-constexpr int32_t kClearlyNotQuietDb = db_q10(3);        // above the quiet talker's level
+constexpr int32_t kTalkerFastSmoothingQ31 = 107374182;  // 0.05
+constexpr int32_t kClearlyNotQuietDb = db_q10(3);       // above the quiet talker's level
 constexpr int32_t kWhisperEaseDb = db_q10(3);
-constexpr int32_t kWhisperCorrelation_q15 = 14746;    // 0.45
-constexpr int32_t kSoftVoiceCorrelation_q15 = 18021;  // 0.55
+constexpr int32_t kWhisperCorrelationQ15 = 14746;    // 0.45
+constexpr int32_t kSoftVoiceCorrelationQ15 = 18021;  // 0.55
 
 constexpr int32_t kMinGainDb = db_q10(-15);
 constexpr int32_t kCloseEnoughDb = db_q10(0.5);  // below the target
@@ -38,10 +39,10 @@ constexpr int32_t kTooLoudDb = db_q10(2);        // above it
 constexpr int32_t kMuchTooLoudDb = db_q10(3);
 constexpr int32_t kOverloadDb = db_q10(15);  // above full scale: taken back at once
 // Less is noise, and more is too steady for a voice.
-constexpr int32_t kLowestSpeechCorrelation_q15 = 16385;   // 0.5
-constexpr int32_t kHighestSpeechCorrelation_q15 = 27852;  // 0.85
-constexpr int32_t kClearSpeechToFloorDb_q11 = 6 * 2048;
-constexpr int32_t kPoorSpeechToFloorDb_q11 = 3 * 2048;
+constexpr int32_t kLowestSpeechCorrelationQ15 = 16385;   // 0.5
+constexpr int32_t kHighestSpeechCorrelationQ15 = 27852;  // 0.85
+constexpr int32_t kClearSpeechToFloorDbQ11 = 6 * 2048;
+constexpr int32_t kPoorSpeechToFloorDbQ11 = 3 * 2048;
 
 int32_t target_db(const AudioAgcState& s)
 {
@@ -58,7 +59,8 @@ int32_t smoothing_q31(int8_t weight_q10)
     return weight_q10 * (1 << 21);
 }
 
-void count_down(int16_t& frames)
+// Unlike count_down it leaves kNoRestore as it is.
+void run_timer(int16_t& frames)
 {
     if (frames > 0) {
         --frames;
@@ -101,7 +103,7 @@ void follow_talker(AudioAgcState& s)
         const bool fast = s.talkerDb <= quiet_db + kClearlyNotQuietDb && s.talkerFastFrames < kTalkerFastFrames;
         s.talkerFastFrames += fast ? 1 : 0;
         s.talkerDb = blend_q31(s.outputDb, s.talkerDb,
-                               fast ? kTalkerFastSmoothing_q31 : smoothing_q31(s.tuning.talkerLevelSmoothingQ10));
+                               fast ? kTalkerFastSmoothingQ31 : smoothing_q31(s.tuning.talkerLevelSmoothingQ10));
     }
     if (s.talkerDb > quiet_db) {
         s.talkerFastFrames = 0;
@@ -126,16 +128,16 @@ int32_t judge_whisper(const AudioAgcState& s, int32_t so_far)
     if (s.talkerDb > quiet_talker_db(s)) {
         return s.talkerDb > quiet_talker_db(s) + kClearlyNotQuietDb ? kNormalSpeech : so_far;
     }
-    if (s.longTermCorrelation_q15 > kSoftVoiceCorrelation_q15) {
+    if (s.longTermCorrelation_q15 > kSoftVoiceCorrelationQ15) {
         return kSoftVoice;
     }
-    return s.longTermCorrelation_q15 < kWhisperCorrelation_q15 || so_far == kNormalSpeech ? kWhisper : so_far;
+    return s.longTermCorrelation_q15 < kWhisperCorrelationQ15 || so_far == kNormalSpeech ? kWhisper : so_far;
 }
 
 bool is_clear_speech(const AudioAgcState& s)
 {
-    return s.voice && s.correlation_q15 >= kLowestSpeechCorrelation_q15 &&
-           s.correlation_q15 <= kHighestSpeechCorrelation_q15 && s.speechToFloorDb_q11 > kClearSpeechToFloorDb_q11;
+    return s.voice && s.correlation_q15 >= kLowestSpeechCorrelationQ15 &&
+           s.correlation_q15 <= kHighestSpeechCorrelationQ15 && s.speechToFloorDb_q11 > kClearSpeechToFloorDbQ11;
 }
 
 int32_t main_gain_change_db(const AudioAgcState& s)
@@ -154,14 +156,14 @@ int32_t main_gain_change_db(const AudioAgcState& s)
     if (excess_db > kTooLoudDb) {
         return (excess_db > kMuchTooLoudDb ? -5 : -3) * step_db;
     }
-    const bool lifts_noise = s.speechToFloorDb_q11 < kPoorSpeechToFloorDb_q11 && s.mainGainDb > 0;
+    const bool lifts_noise = s.speechToFloorDb_q11 < kPoorSpeechToFloorDbQ11 && s.mainGainDb > 0;
     return lifts_noise && excess_db > 0 ? -step_db : 0;
 }
 
 // A low gain taken over from before a reset is given up, unless the output reaches the target first.
 void restore_start_gain(AudioAgcState& s)
 {
-    count_down(s.restoreFrames);
+    run_timer(s.restoreFrames);
     if (s.outputDb >= target_db(s)) {
         s.restoreFrames = kNoRestore;
     }
@@ -194,7 +196,7 @@ void Zelvo_AGC_GainCalc(AudioAgcState* state, AudioCommonState* common)
 {
     AudioAgcState& s = *state;
     if (s.mode == kAudioAgcFixedGain) {
-        count_down(s.restoreFrames);
+        run_timer(s.restoreFrames);
         s.mainGainDb = start_gain_db(s.tuning);
         return;
     }

@@ -9,9 +9,9 @@ namespace fixed_agc {
 namespace {
 
 // Weights of a new frame.
-constexpr int kPauseSmoothing_q10 = 51;
-constexpr int kNoiseSmoothing_q10 = 5;
-constexpr int kLimitSmoothing_q10 = 11;
+constexpr int kPauseSmoothingQ10 = 51;
+constexpr int kNoiseSmoothingQ10 = 5;
+constexpr int kLimitSmoothingQ10 = 11;
 
 constexpr int32_t kClickFloor = 33;  // the amplitude of -60 dB
 constexpr int kQuietFramesBeforeClick = 20;
@@ -29,7 +29,7 @@ int32_t smoothed(int32_t old, int32_t fresh, int weight_q10)
 void measure_pause(AudioAgcState& s)
 {
     const auto follow = [](int32_t old, int32_t fresh) {
-        return sat32(shr_round64(mixed_q10(old, fresh, kPauseSmoothing_q10), 10));
+        return sat32(shr_round64(mixed_q10(old, fresh, kPauseSmoothingQ10), 10));
     };
     const int32_t output_db = add32(s.levelDb, s.mainGainDb);
     s.pauseOutputDb = follow(s.pauseOutputDb, output_db);
@@ -41,7 +41,7 @@ void measure_pause(AudioAgcState& s)
 int32_t limit_in_noise(NoiseLine& line, int32_t noise_db, int32_t slope_db, int32_t quiet_db,
                        const AudioAgcTuning& tuning)
 {
-    line.noiseDb = smoothed(line.noiseDb, noise_db, kNoiseSmoothing_q10);
+    line.noiseDb = smoothed(line.noiseDb, noise_db, kNoiseSmoothingQ10);
     if (line.noiseDb > tuning.upperNoiseKneeDb * kOneDb) {
         return 0;
     }
@@ -57,7 +57,7 @@ void limit_main_gain(AudioAgcState& s, int32_t noise_db)
     if (s.tuning.maxGainFollowsNoise && line.slopeDb < 0) {
         const int32_t whole_db = s.tuning.maxGainQuarterDb * kQuarterDb;
         const int32_t limit_db = limit_in_noise(line, noise_db, line.slopeDb, whole_db, s.tuning);
-        s.maxGainDb = smoothed(s.maxGainDb, limit_db, kLimitSmoothing_q10);
+        s.maxGainDb = smoothed(s.maxGainDb, limit_db, kLimitSmoothingQ10);
     }
 }
 
@@ -71,14 +71,14 @@ void limit_boost(AudioAgcState& s, int32_t noise_db, bool soft_talker)
     const bool follows_noise = tuning.boostFollowsNoise && line.slopeDb < 0;
     if (follows_noise) {
         const int32_t limit_db = limit_in_noise(line, noise_db, line.slopeDb, whole_db, tuning);
-        s.maxBoostDb = smoothed(s.maxBoostDb, limit_db, kLimitSmoothing_q10);
+        s.maxBoostDb = smoothed(s.maxBoostDb, limit_db, kLimitSmoothingQ10);
     }
     int32_t top_db = tuning.whisperEase != 0 && soft_talker ? whole_db : s.maxBoostDb;
     if (follows_noise) {
         const int32_t slope_db = divide_q(top_db, tuning.lowerNoiseKneeDb - tuning.upperNoiseKneeDb, 0);
         top_db = limit_in_noise(line, noise_db, slope_db, whole_db, tuning);
     }
-    s.maxBoostDb = smoothed(s.maxBoostDb, top_db, kLimitSmoothing_q10);
+    s.maxBoostDb = smoothed(s.maxBoostDb, top_db, kLimitSmoothingQ10);
 }
 
 }  // namespace

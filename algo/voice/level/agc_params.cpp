@@ -1,6 +1,6 @@
 // The AGC's parameters between their packed and their named form, and their limits.
+#include "algo/common/bit_fields.h"
 #include "algo/voice/level/agc.h"
-#include "algo/voice/level/bit_fields.h"
 
 using bit_field::flag;
 using bit_field::get;

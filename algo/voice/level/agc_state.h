@@ -13,7 +13,7 @@ namespace fixed_agc {
 constexpr int32_t kOneDb = 1024;
 constexpr int32_t kQuarterDb = 256;
 constexpr int32_t kSilenceDb = -100 * kOneDb;
-constexpr int32_t kUnityGain_q10 = 1024;
+constexpr int32_t kUnityGainQ10 = 1024;
 constexpr int kBlockFractionBits = 5;  // that the way back to time adds to the samples
 
 constexpr int kLevelHistoryFrames = 20;

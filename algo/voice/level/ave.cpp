@@ -1,10 +1,10 @@
 // The noise-adaptive volume's parameters and operations; ave_gains.cpp has its rules.
 #include <cstring>
 
+#include "algo/common/bit_fields.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/fixed_frame/common_state.h"
 #include "algo/voice/level/ave_state.h"
-#include "algo/voice/level/bit_fields.h"
 #include "algo/voice/voice_state.h"
 
 namespace {

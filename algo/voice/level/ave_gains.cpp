@@ -17,7 +17,7 @@ constexpr int32_t kFullScaleDb = 2959245;  // 20 log10(32768)
 constexpr uint32_t kUnmeasuredFrames = 10;
 constexpr uint32_t kRampInFrames = 200;
 constexpr int32_t kHoldFrames = 3000;
-constexpr int32_t kFollow_q31 = 21474837;  // 0.01: the weight of a frame
+constexpr int32_t kFollowQ31 = 21474837;  // 0.01: the weight of a frame
 constexpr int32_t kMiddleClassGainDb = db_q15(3);
 constexpr int32_t kLargestLeadDb = 30;
 
@@ -54,7 +54,7 @@ int32_t boost_target_db(const AudioAveState& state, const AudioCommonSubbandRmsS
         return state.boostDb;
     }
     const int32_t lead_db = tuning.fixedLeadDb != 0 ? tuning.fixedLeadDb : sub32(levels.totalDbA, levels.totalDb);
-    return blend_q31(shl32(std::max(sub32(tuning.wantedLeadDb, lead_db), 0), 15), state.boostDb, kFollow_q31);
+    return blend_q31(shl32(std::max(sub32(tuning.wantedLeadDb, lead_db), 0), 15), state.boostDb, kFollowQ31);
 }
 
 // Returns the mean need.
@@ -65,7 +65,7 @@ int32_t follow_band_needs(AudioAveState& state, const AudioCommonSubbandRmsState
         const int32_t lead_db =
             std::min(sub32(add32(levels.bandDbA[band], state.boostDb >> 15), levels.bandDb[band]), kLargestLeadDb);
         const int32_t lack_db = shl32(sub32(state.tuning.wantedBandLeadDb[band], lead_db), 15);
-        state.bandNeedDb[band] = std::max(blend_q31(lack_db, state.bandNeedDb[band], kFollow_q31), 0);
+        state.bandNeedDb[band] = std::max(blend_q31(lack_db, state.bandNeedDb[band], kFollowQ31), 0);
         sum_db += state.bandNeedDb[band];
     }
     return static_cast<int32_t>(sum_db / bands);
@@ -78,7 +78,7 @@ struct Tilt {
 
 Tilt tilt_of(const AudioAveState& state, const AudioCommonSubbandRmsState& levels)
 {
-    constexpr int32_t kTwentieth_q11 = 102;
+    constexpr int32_t kTwentiethQ11 = 102;
     Tilt tilt{};
     const int32_t* const powers = levels.bandPowCopy;
     int32_t before = add32(powers[2], powers[3]);
@@ -87,7 +87,7 @@ Tilt tilt_of(const AudioAveState& state, const AudioCommonSubbandRmsState& level
         const AudioAveTilt& given = state.tuning.tilt[band];
         tilt.cut_db[band] =
             state.aWeightClass < given.fullClass ? state.tiltSlopeDb[band] * state.aWeightClass : given.cutDb * kOneDb;
-        const int16_t factor_q15 = sat16(divide_q(32768, exp10_q15(tilt.cut_db[band] * kTwentieth_q11 >> 11), 15));
+        const int16_t factor_q15 = sat16(divide_q(32768, exp10_q15(tilt.cut_db[band] * kTwentiethQ11 >> 11), 15));
         before = add32(before, powers[band]);
         after = add32(after, scale_q15(powers[band], factor_q15));
     }

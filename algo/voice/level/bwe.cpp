@@ -1,11 +1,11 @@
 #include <algorithm>
 
+#include "algo/common/bit_fields.h"
 #include "algo/common/fft/fft.h"
 #include "algo/fixed_frame/common_state.h"
 #include "algo/fixed_frame/frame_ops.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/fixed_frame/table_tools.h"
-#include "algo/voice/level/bit_fields.h"
 #include "algo/voice/level/bwe_state.h"
 
 using namespace fix;
@@ -19,7 +19,7 @@ constexpr int kMirrorBin = 128;  // 4 kHz
 constexpr int kFirstEdgeBin = 122;
 constexpr int kTransformBits = 5;  // fraction bits of what the inverse transform gives
 constexpr int32_t kGainUnit = 128;
-constexpr int32_t kLeastBoostDb_q15 = 65534;  // 2 dB
+constexpr int32_t kLeastBoostDbQ15 = 65534;  // 2 dB
 
 // Up to 5750 Hz, with next to no gain.
 constexpr AudioBweParams kDefaults = {.cutoffBins = 56,
@@ -33,7 +33,7 @@ constexpr AudioBweParams kDefaults = {.cutoffBins = 56,
                                       .minClassBits = bwe_min_classes(3, 0),
                                       .minTiltQ10 = 0,
                                       .minBand3BoostDb = 0};
-constexpr int32_t kDefaultMinTilt_q20 = 10;
+constexpr int32_t kDefaultMinTiltQ20 = 10;
 
 struct Scratch {
     int32_t block[kFft + 2];  // samples, then their spectrum, then samples again
@@ -48,7 +48,7 @@ bool noise_asks_for_extension(const AudioBweState& state, const AudioCommonBweWo
     const AudioBweParams& p = state.params;
     return near_end.aWeightClass >= bit_field::get(p.minClassBits, 0, 4) &&
            near_end.highFreqClass >= bit_field::get(p.minClassBits, 4, 4) && near_end.tiltQ20 >= state.minTilt_q20 &&
-           volume.bandGainDb_q15[3] >= p.minBand3BoostDb * 32768 + kLeastBoostDb_q15;
+           volume.bandGainDb_q15[3] >= p.minBand3BoostDb * 32768 + kLeastBoostDbQ15;
 }
 
 void choose_gains(AudioBweState& state, int64_t noise_class)
@@ -153,7 +153,7 @@ int16_t AudioBweInit(AudioBweState* state)
     const uint8_t kept_db = state->params.minBand3BoostDb;
     state->params = kDefaults;
     state->params.minBand3BoostDb = kept_db;
-    state->minTilt_q20 = kDefaultMinTilt_q20;
+    state->minTilt_q20 = kDefaultMinTiltQ20;
     state->lowGain_q14 = state->highGain_q15 = 0;
     state->initialised = 1;
     std::ranges::fill(state->guards, kGuardWord);

@@ -28,11 +28,6 @@ int32_t coefficient_q15(int32_t given)
     return std::clamp(given, 0, kLargestCoefQ15);
 }
 
-int32_t amplified(int32_t amplitude, int32_t gain_q10)
-{
-    return fix::sat32((int64_t{amplitude} * gain_q10) >> 10);
-}
-
 // The weight of the wanted gain: large when the gain must fall, and growing while it may rise.
 int32_t next_coefficient_q15(const AudioDpgaState2& state, AudioDpgaChannel2& channel, bool falling)
 {
@@ -166,16 +161,18 @@ void AudioDpgaCalcGain2(AudioDpgaState2* state, const int16_t* samples, int32_t 
         envelope_peak = std::max(envelope_peak, envelope);
     }
     channel.envelope = envelope;
-    channel.gainedEnvelope = amplified(envelope_peak, state->gainQ10);
-    channel.gainedPeak = amplified(peak, state->gainQ10);
+    channel.gainedEnvelope = fix::scale_q(envelope_peak, state->gainQ10, 10);
+    channel.gainedPeak = fix::scale_q(peak, state->gainQ10, 10);
 
     const int32_t limit = state->limitAmp;
-    const int32_t wanted_q10 = channel.gainedEnvelope > limit
-                                   ? amplified(AudioCommonLdivideQ(limit, channel.gainedEnvelope, 10), state->gainQ10)
-                                   : state->gainQ10;
+    const int32_t wanted_q10 =
+        channel.gainedEnvelope > limit
+            ? fix::scale_q(AudioCommonLdivideQ(limit, channel.gainedEnvelope, 10), state->gainQ10, 10)
+            : state->gainQ10;
     const int32_t weight_q15 = next_coefficient_q15(*state, channel, wanted_q10 < channel.gainQ10);
     const int32_t smoothed_q10 = fix::blend_q31(wanted_q10, channel.gainQ10, weight_q15 << 16);
-    channel.newGainQ10 = amplified(peak, smoothed_q10) > limit ? AudioCommonLdivideQ(limit, peak, 10) : smoothed_q10;
+    channel.newGainQ10 =
+        fix::scale_q(peak, smoothed_q10, 10) > limit ? AudioCommonLdivideQ(limit, peak, 10) : smoothed_q10;
 }
 
 int32_t AudioDpgaApply2(AudioDpgaState2* state, int16_t* channel0, int16_t* channel1, int16_t* channel2,

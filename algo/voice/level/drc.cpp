@@ -7,6 +7,7 @@
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/common_state.h"
 #include "algo/fixed_frame/idioms.h"
+#include "algo/voice/level/linear_gain.h"
 
 using namespace fix;
 
@@ -43,13 +44,12 @@ static_assert(sizeof(AudioDrcState) <= kAudioDrcStateBytes);
 namespace {
 
 // Weights of the old envelope, for each sample.
-constexpr int32_t kEnvelopeAttack_q31 = q31(77.0 / 256);
-constexpr int32_t kEnvelopeRelease_q31 = q31(179.0 / 256);
+constexpr int32_t kEnvelopeAttackQ31 = q31(77.0 / 256);
+constexpr int32_t kEnvelopeReleaseQ31 = q31(179.0 / 256);
 constexpr int32_t kFirstEnvelope = 16384;
 constexpr int32_t kFirstHeldDb = db_q10(-80);
 constexpr int kShortestMakeupRampFrames = 50;
 
-constexpr int32_t kUnity_q15 = 32768;
 constexpr int32_t kOneDb = 1024;
 constexpr int32_t kHalfDb = 512;
 constexpr int16_t kDownlink = 1;
@@ -81,11 +81,6 @@ void lay_curve(AudioDrcState& s)
         s.points[i + 1] = to;
         s.lifts = s.lifts || to.outputDb > to.inputDb;
     }
-}
-
-int32_t times_q12(int32_t x, int32_t gain_q12)
-{
-    return sat32((int64_t{x} * gain_q12) >> 12);
 }
 
 // The downlink's makeup gain for this frame, in equal steps from where it stood.
@@ -130,12 +125,6 @@ int32_t curve_gain_db(const AudioDrcState& s, int32_t level_db)
     return 0;
 }
 
-int32_t linear_gain_q15(int32_t gain_db)
-{
-    const int32_t amplitude_q15 = exp10_q15(sat32((int64_t{abs32(gain_db)} * 410) >> 8));
-    return gain_db < 0 ? divide_q(kUnity_q15, amplitude_q15, 15) : amplitude_q15;
-}
-
 }  // namespace
 
 int32_t AudioDrcInit(AudioDrcState* state, uint16_t rate_index, int16_t direction)
@@ -173,7 +162,7 @@ int32_t AudioDrcSetParams(AudioDrcState* state, const AudioDrcParams* params)
     lay_curve(s);
     s.heldDb = kFirstHeldDb;
     s.envelope = kFirstEnvelope;
-    s.gain_q15 = s.targetGain_q15 = kUnity_q15;
+    s.gain_q15 = s.targetGain_q15 = kOneQ15;
     return kAudioDrcOk;
 }
 
@@ -203,7 +192,7 @@ void AudioPureDrcGainBoostCalc(AudioDrcState* state, int32_t peak)
     s.averageDb = (s.averageDb + peak_db) >> 1;
     const int32_t level_db = held_level_db(s, peak_db);
     const int32_t wanted_q15 = linear_gain_q15(s.averageDb < s.points[0].inputDb ? 0 : curve_gain_db(s, level_db));
-    const int8_t keep_q8 = wanted_q15 < kUnity_q15 ? s.params.cutSmoothingQ8 : s.params.liftSmoothingQ8;
+    const int8_t keep_q8 = wanted_q15 < kOneQ15 ? s.params.cutSmoothingQ8 : s.params.liftSmoothingQ8;
     s.targetGain_q15 = blend_q31(s.gain_q15, wanted_q15, keep_q8 * (1 << 23));
 }
 
@@ -213,7 +202,7 @@ void AudioPureDrcGainBoostApply(AudioDrcState* state, const int32_t* detected, i
     int32_t peak = next_peak;
     for (int i = 0; i < state->frameLen; ++i) {
         const int32_t magnitude = abs32(detected[i]);
-        envelope = blend_q31(envelope, magnitude, magnitude > envelope ? kEnvelopeAttack_q31 : kEnvelopeRelease_q31);
+        envelope = blend_q31(envelope, magnitude, magnitude > envelope ? kEnvelopeAttackQ31 : kEnvelopeReleaseQ31);
         peak = std::max(peak, envelope);
     }
     state->envelope = envelope;
@@ -263,14 +252,14 @@ int32_t AudioDrcApply(AudioDrcState* state, AudioCommonState* common, const int3
 
     // Of the uplink's three overlapping blocks two are enough for a level.
     for (int i = 0; i < frame_len; ++i) {
-        work[i] = times_q12(add32(in[i], s.overlap[i]), makeup_q12);
+        work[i] = scale_q(add32(in[i], s.overlap[i]), makeup_q12, 12);
     }
     std::copy_n(in + frame_len, frame_len, s.overlap);
-    AudioPureDrcGainBoostApply(state, work, out, times_q12(next_peak, makeup_q12));
+    AudioPureDrcGainBoostApply(state, work, out, scale_q(next_peak, makeup_q12, 12));
 
     AudioDrcWtimeGainCtrl(state, in, out);
     for (int i = 0; i < block_len; ++i) {
-        out[i] = times_q12(out[i], makeup_q12);
+        out[i] = scale_q(out[i], makeup_q12, 12);
     }
     return AudioDrcCheckMem(state);
 }

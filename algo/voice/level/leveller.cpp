@@ -15,19 +15,19 @@ constexpr uint32_t kLevellerGuard = 0xc8c8c8c8;
 
 constexpr int kMomentaryWarmUpFrames = 5;
 constexpr int kShortTermWarmUpFrames = 25;
-constexpr int32_t kReferenceDb_q25 = qn(-23, 25);
-constexpr int32_t kFloorDb_q25 = qn(-50, 25);
-constexpr int32_t kSumToLufsDb_q25 = 1029819072;  // 30.691: the sums' scale, and the standard's 0.691
+constexpr int32_t kReferenceDbQ25 = qn(-23, 25);
+constexpr int32_t kFloorDbQ25 = qn(-50, 25);
+constexpr int32_t kSumToLufsDbQ25 = 1029819072;  // 30.691: the sums' scale, and the standard's 0.691
 
-constexpr int32_t kQuietDb_q25 = qn(-40, 25);
-constexpr int32_t kFallingDb_q25 = -1677721;  // -0.05 in three frames
-constexpr int32_t kPullTime_q24 = qn(4.0, 24);
-constexpr int32_t kReleaseTime_q24 = qn(2.4, 24);
-constexpr int32_t kTargetDb_q24 = qn(20, 24);
-constexpr int32_t kMaxGainDb_q24 = qn(120, 24);
-constexpr int32_t kMaxAttenuationDb_q24 = qn(6, 24);
+constexpr int32_t kQuietDbQ25 = qn(-40, 25);
+constexpr int32_t kFallingDbQ25 = -1677721;  // -0.05 in three frames
+constexpr int32_t kPullTimeQ24 = qn(4.0, 24);
+constexpr int32_t kReleaseTimeQ24 = qn(2.4, 24);
+constexpr int32_t kTargetDbQ24 = qn(20, 24);
+constexpr int32_t kMaxGainDbQ24 = qn(120, 24);
+constexpr int32_t kMaxAttenuationDbQ24 = qn(6, 24);
 
-constexpr int32_t kOne_q28 = 1 << 28;
+constexpr int32_t kOneQ28 = 1 << 28;
 constexpr int kSampleShift = 11;  // 16-bit samples to Q26
 
 // Both stages of the K-weighting at each rate, Q28.
@@ -44,7 +44,7 @@ constexpr Weighting kWeightings[] = {
 
 AudioAgcVolSection make_section(int32_t b0, int32_t b1, int32_t b2, int32_t a1, int32_t a2)
 {
-    return {{b0, b1, b2, b2}, {kOne_q28, a1, a2, a2}, {}};
+    return {{b0, b1, b2, b2}, {kOneQ28, a1, a2, a2}, {}};
 }
 
 int32_t decibels(int32_t power_q15, int q)
@@ -86,11 +86,11 @@ void push(std::span<int32_t> history, int32_t newest)
 // The sum with weights 1, 2, 3, 4 ... 4, 3, 2, 1 over `length` frames, the last being `newest`.
 int32_t trapezoid(std::span<const int32_t> history, int32_t newest, int length)
 {
-    constexpr int32_t kQuarters_q31[] = {q31(0.25), q31(0.5), q31(0.75), q31(1.0)};
+    constexpr int32_t kQuartersQ31[] = {q31(0.25), q31(0.5), q31(0.75), q31(1.0)};
     const std::span<const int32_t> older = history.last(length - 1);
-    int32_t sum = mul_round_q31(newest, kQuarters_q31[0]);
+    int32_t sum = mul_round_q31(newest, kQuartersQ31[0]);
     for (int i = 0; i < length - 1; ++i) {
-        sum = add32(sum, mul_round_q31(older[i], kQuarters_q31[std::min({i, length - 1 - i, 3})]));
+        sum = add32(sum, mul_round_q31(older[i], kQuartersQ31[std::min({i, length - 1 - i, 3})]));
     }
     return shl32(sum, 2);
 }
@@ -109,7 +109,7 @@ int32_t slide_trapezoid(int32_t sum, std::span<const int32_t> history, int32_t n
 int32_t loudness_db_q25(int32_t sum)
 {
     const int32_t db_q25 = decibels(std::max(sum >> 6, 1), 25);
-    return std::max(sub32(db_q25, kSumToLufsDb_q25 + kReferenceDb_q25), kFloorDb_q25);
+    return std::max(sub32(db_q25, kSumToLufsDbQ25 + kReferenceDbQ25), kFloorDbQ25);
 }
 
 void measure_momentary(AudioAgcVolState& s, int32_t energy)
@@ -146,11 +146,11 @@ void pull_gain(AudioAgcVolState& s, int32_t loudness_db_q25)
 
 void run_gain_rule(AudioAgcVolState& s)
 {
-    if (s.momentaryDb_q25 < kQuietDb_q25) {
+    if (s.momentaryDb_q25 < kQuietDbQ25) {
         s.gain_q25 = std::max(mul_round_q31(s.gain_q25, kMax32 - s.release_q31), 0);
     } else if (s.shortTermFrames >= kShortTermWarmUpFrames) {
         // The end of a word is no reason to turn up.
-        if (sub32(s.shortTermDb_q25, s.shortTermHistoryDb_q25[0]) >= kFallingDb_q25) {
+        if (sub32(s.shortTermDb_q25, s.shortTermHistoryDb_q25[0]) >= kFallingDbQ25) {
             pull_gain(s, s.shortTermDb_q25);
         }
     } else if (s.momentaryFrames >= kMomentaryWarmUpFrames) {
@@ -167,14 +167,14 @@ int32_t Zelvo_Common_log10W32(int32_t x_q15)
 
 int32_t ZelvoCommonLogeW32(int32_t x_q15)
 {
-    constexpr int32_t kQuarterLn10_q31 = 1236190958;
-    return mul_round_q31(Zelvo_Common_log10W32(x_q15), kQuarterLn10_q31);
+    constexpr int32_t kQuarterLn10Q31 = 1236190958;
+    return mul_round_q31(Zelvo_Common_log10W32(x_q15), kQuarterLn10Q31);
 }
 
 int32_t ZelvoCommonExpeW32(int32_t x_q25)
 {
-    constexpr int32_t kLog10OfE_q31 = 932640298;
-    return AudioCommonExp10W32(mul_round_q31(x_q25, kLog10OfE_q31));
+    constexpr int32_t kLog10OfEQ31 = 932640298;
+    return AudioCommonExp10W32(mul_round_q31(x_q25, kLog10OfEQ31));
 }
 
 int32_t ZelvoAgcLookupMaxValue(const int32_t* values, int32_t count)
@@ -189,26 +189,26 @@ void ZelvoAgcVolEbuInit(AudioAgcVolState* state)
         s.rateIndex == kRateIndex8k || s.rateIndex == kRateIndex16k ? s.rateIndex : int{kRateIndex32k};
     const Weighting& w = kWeightings[rate_index];
     s.shelf = make_section(w.shelf_b[0], w.shelf_b[1], w.shelf_b[2], w.shelf_a[0], w.shelf_a[1]);
-    s.highPass = make_section(kOne_q28, -2 * kOne_q28, kOne_q28, w.high_pass_a[0], w.high_pass_a[1]);
+    s.highPass = make_section(kOneQ28, -2 * kOneQ28, kOneQ28, w.high_pass_a[0], w.high_pass_a[1]);
     s.frameLen = fixed_frame::geometry(rate_index).frame_len;
     // Each trapezoid's weights and this scale together give the same sum for the same loudness.
     s.momentaryScale_q31 = q31(50.0 / 80) >> rate_index;
     s.shortTermScale_q31 = q31(10.0 / 80) >> rate_index;
-    s.momentaryDb_q25 = s.shortTermDb_q25 = kFloorDb_q25;
+    s.momentaryDb_q25 = s.shortTermDb_q25 = kFloorDbQ25;
     std::ranges::fill(s.momentaryEnergies, 0);
     std::ranges::fill(s.shortTermEnergies, 0);
 }
 
 void ZelvoAgcVolInit(AudioAgcVolState* state)
 {
-    constexpr int32_t kNearSilence_q26 = 123;
+    constexpr int32_t kNearSilenceQ26 = 123;
     AudioAgcVolState& s = *state;
-    s.pull_q31 = share_of_frame_q31(kPullTime_q24);
-    s.release_q31 = share_of_frame_q31(kReleaseTime_q24);
+    s.pull_q31 = share_of_frame_q31(kPullTimeQ24);
+    s.release_q31 = share_of_frame_q31(kReleaseTimeQ24);
     s.keep_q31 = kMax32 - 2 * mul_round_q31(s.pull_q31, kMax32);
-    set_rule_limits(s, kTargetDb_q24, kMaxGainDb_q24, kMaxAttenuationDb_q24);
+    set_rule_limits(s, kTargetDbQ24, kMaxGainDbQ24, kMaxAttenuationDbQ24);
     s.gain_q25 = 0;
-    std::ranges::fill(s.samples_q26, kNearSilence_q26);
+    std::ranges::fill(s.samples_q26, kNearSilenceQ26);
     s.momentaryFrames = s.shortTermFrames = 0;
     s.shortTermPhase = 1;
     s.momentarySum = s.shortTermSum = 0;
@@ -217,7 +217,7 @@ void ZelvoAgcVolInit(AudioAgcVolState* state)
 
 int32_t ZelvoAgcVolSetParams(AudioAgcVolState* state, AudioAgcVolParams* params)
 {
-    params->targetDb_q24 = sub32(params->targetDb_q24, kReferenceDb_q25);
+    params->targetDb_q24 = sub32(params->targetDb_q24, kReferenceDbQ25);
     set_rule_limits(*state, params->targetDb_q24, params->maxGainDb_q24, params->maxAttenuationDb_q24);
     return kAudioAgcVolOk;
 }

@@ -6,12 +6,12 @@
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/frame_ops.h"
 #include "algo/fixed_frame/idioms.h"
+#include "algo/voice/level/linear_gain.h"
 
 using namespace fix;
 
 namespace {
 
-constexpr int32_t kUnityQ15 = 32768;
 constexpr int32_t kOneDbQ10 = 1024;
 constexpr int32_t kFullScaleDbQ10 = 92476;  // 20 log10(32768)
 constexpr uint8_t kLargestFilterChoice = 0x66;
@@ -33,14 +33,7 @@ constexpr int32_t kLongPauseFrames = 20;
 // 2^30 * 10^(db / 20) for db <= 0; with 14 for `q`, of half as many dB.
 int32_t ceiling_q15(int32_t db, int q)
 {
-    return shl32(divide_q(kUnityQ15, exp10_q15(divide_q(-db, 20, q)), 15), 15);
-}
-
-int32_t linear_gain_q15(int32_t gain_db_q10)
-{
-    // 410 / 256 takes dB in Q10 to twentieths in Q15.
-    const int32_t amplitude_q15 = exp10_q15(sat32((410 * int64_t{abs32(gain_db_q10)}) >> 8));
-    return gain_db_q10 < 0 ? divide_q(kUnityQ15, amplitude_q15, 15) : amplitude_q15;
+    return shl32(divide_q(kOneQ15, exp10_q15(divide_q(-db, 20, q)), 15), 15);
 }
 
 int32_t rms_db_q10(const int32_t* samples, int32_t n)
@@ -109,7 +102,7 @@ void restart(AudioLimiterState& state)
     state.attackCoef = kAttackQ8;
     state.releaseCoef = kReleaseQ8;
     state.envelope = kStartEnvelope;
-    state.gainState = state.targetGain = kUnityQ15;
+    state.gainState = state.targetGain = kOneQ15;
     state.ceiling = state.ceilingSmooth = ceiling_q15(state.thresholdDb, 14);
     if (state.altCeilingDb < 0) {
         state.altCeiling = ceiling_q15(state.altCeilingDb, 15);

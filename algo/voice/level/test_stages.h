@@ -5,10 +5,9 @@
 #include <array>
 #include <bit>
 #include <functional>
-#include <stdexcept>
-#include <string>
 #include <vector>
 
+#include "algo/common/test_modules.h"
 #include "algo/common/test_signals.h"
 #include "algo/fixed_frame/test_frames.h"
 #include "algo/voice/eq/eq_frame.h"
@@ -35,19 +34,12 @@ struct Stages {
           agc(kAudioAgcStateBytes[rate_index]),
           eq(kAudioEqFirStateBytes[rate_index])
     {
-        must(AudioAgcInit(agc.get(), rate_index, kAudioAgcNoStartGain, direction));
-        must(AudioDrcInit(drc.get(), rate_index, direction));
-        must(AudioEqFirInit(eq.get(), rate_index));
-        must(AudioDdrcInit(ddrc.get(), rate_index));
-        must(AudioDeesserInit(deesser.get(), rate_index));
+        require_ok(AudioAgcInit(agc.get(), rate_index, kAudioAgcNoStartGain, direction));
+        require_ok(AudioDrcInit(drc.get(), rate_index, direction));
+        require_ok(AudioEqFirInit(eq.get(), rate_index));
+        require_ok(AudioDdrcInit(ddrc.get(), rate_index));
+        require_ok(AudioDeesserInit(deesser.get(), rate_index));
         common().drcWords.gain_q12 = 4096;
-    }
-
-    static void must(int32_t code)
-    {
-        if (code != 0) {
-            throw std::runtime_error("code " + std::to_string(code));
-        }
     }
 
     AudioCommonState& common() { return *frames.common(); }
@@ -55,28 +47,28 @@ struct Stages {
     void use(const AudioAgcTuning& tuning, bool keep_gain = false)
     {
         const AudioAgcParams params = pack_agc_params(tuning);
-        must(AudioAgcSetParams(agc.get(), keep_gain, &params));
+        require_ok(AudioAgcSetParams(agc.get(), keep_gain, &params));
         agc_on = true;
     }
     void use(const AudioDrcParams& params)
     {
-        must(AudioDrcSetParams(drc.get(), &params));
+        require_ok(AudioDrcSetParams(drc.get(), &params));
         drc_on = true;
     }
     void use(const AudioEqFirTuning& tuning)
     {
         const AudioEqFirParams params = pack_eq_params(tuning);
-        must(AudioEqFirSetParams(eq.get(), &params, direction, frames.scratch()));
+        require_ok(AudioEqFirSetParams(eq.get(), &params, direction, frames.scratch()));
         eq_on = true;
     }
     void use(const AudioDdrcParams& params)
     {
-        must(AudioDdrcSetParams(ddrc.get(), &params));
+        require_ok(AudioDdrcSetParams(ddrc.get(), &params));
         ddrc_on = true;
     }
     void use(const AudioDeesserParams& params)
     {
-        must(AudioDeesserSetParams(deesser.get(), &params));
+        require_ok(AudioDeesserSetParams(deesser.get(), &params));
         deesser_on = true;
     }
 
@@ -96,14 +88,14 @@ struct Stages {
     {
         std::copy_n(spectrum.bins, common().fftLen + 2, block.data());
         int32_t* const data = block.data();
-        must(AudioAgcApply(agc.get(), &common(), data, static_cast<int16_t>(spectrum.exponent), data, agc_mode, agc_on,
-                           hfnr_gains, frames.trace(), frames.scratch()));
+        require_ok(AudioAgcApply(agc.get(), &common(), data, static_cast<int16_t>(spectrum.exponent), data, agc_mode,
+                                 agc_on, hfnr_gains, frames.trace(), frames.scratch()));
         if (drc_on) {
-            must(AudioDrcApply(drc.get(), &common(), data, data, frames.scratch()));
+            require_ok(AudioDrcApply(drc.get(), &common(), data, data, frames.scratch()));
         }
-        must(AudioEqFirApply(eq.get(), &common(), direction == kDown ? deesser.get() : nullptr,
-                             ddrc_on ? ddrc.get() : nullptr, data, data, eq_on, deesser_on, -1, direction,
-                             frames.trace(), frames.scratch()));
+        require_ok(AudioEqFirApply(eq.get(), &common(), direction == kDown ? deesser.get() : nullptr,
+                                   ddrc_on ? ddrc.get() : nullptr, data, data, eq_on, deesser_on, -1, direction,
+                                   frames.trace(), frames.scratch()));
     }
 
     // What comes out isn't clamped to 16 bits, and is two frames late on the uplink, one on the downlink.

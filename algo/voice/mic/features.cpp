@@ -14,9 +14,9 @@ using namespace fixed_mc;
 namespace {
 
 // Weights of the old value in a frame.
-constexpr int32_t kKeepRising_q15 = q15(0.6);
-constexpr int32_t kKeepFalling_q15 = q15(0.9);
-constexpr int32_t kKeepBands_q15 = 19660;  // 0.6
+constexpr int32_t kKeepRisingQ15 = q15(0.6);
+constexpr int32_t kKeepFallingQ15 = q15(0.9);
+constexpr int32_t kKeepBandsQ15 = 19660;  // 0.6
 constexpr int kPeriodicityShift = 2;
 constexpr int kNoiseShift = 3;
 
@@ -34,8 +34,8 @@ constexpr int32_t kSilenceDb = db_q15(-90);
 constexpr int32_t kHighPassLossDb = db_q15(6);
 
 constexpr int16_t kLeastPeriodicEnergy = 200;  // -53 dBFS
-constexpr int32_t kVoiced_q15 = q15(0.25);
-constexpr int32_t kUnvoiced_q15 = 6553;  // 0.2
+constexpr int32_t kVoicedQ15 = q15(0.25);
+constexpr int32_t kUnvoicedQ15 = 6553;  // 0.2
 
 constexpr int kRumbleBins = 5;
 constexpr int kRumbleExponent = 8;
@@ -52,7 +52,7 @@ static_assert(sizeof(Scratch) <= kAudioMcScratchBytes);
 
 void follow_peaks(int32_t& level, int32_t fresh)
 {
-    level = smooth_q15(level, fresh, fresh > level ? kKeepRising_q15 : kKeepFalling_q15);
+    level = smooth_q15(level, fresh, fresh > level ? kKeepRisingQ15 : kKeepFallingQ15);
 }
 
 void listen_to_far_end(AudioMcState& state, AudioCommonState& common, const int16_t* far_end)
@@ -99,7 +99,7 @@ void smooth_bands(Bands* smooth_db, const Bands* raw_db)
 {
     for (int mic = 0; mic < kMics; ++mic) {
         for (int band = 0; band < kBands; ++band) {
-            smooth_db[mic][band] = smooth_q15(smooth_db[mic][band], raw_db[mic][band], kKeepBands_q15);
+            smooth_db[mic][band] = smooth_q15(smooth_db[mic][band], raw_db[mic][band], kKeepBandsQ15);
         }
     }
 }
@@ -150,7 +150,7 @@ int32_t AudioMcFeatureSmooth(AudioMcState* state, const Bands* levels_db, int32_
                                : add16(smooth, shr16(sub16(state->topPeriodicity, smooth), kPeriodicityShift));
     for (int mic = 0; mic < mic_count; ++mic) {
         state->meanPeriodicity[mic] = mean_periodicity(*state, mic);
-        if (state->meanPeriodicity[mic] > kUnvoiced_q15) {
+        if (state->meanPeriodicity[mic] > kUnvoicedQ15) {
             continue;
         }
         for (int band = 0; band < kBands; ++band) {
@@ -158,7 +158,7 @@ int32_t AudioMcFeatureSmooth(AudioMcState* state, const Bands* levels_db, int32_
             noise_db = add32(noise_db, sub32(levels_db[mic][band], noise_db) >> kNoiseShift);
         }
     }
-    return smooth > kVoiced_q15 ? 1 : 0;
+    return smooth > kVoicedQ15 ? 1 : 0;
 }
 
 int32_t AudioMcFeature(AudioMcState* state, AudioCommonState* common, const int16_t* const* frames,

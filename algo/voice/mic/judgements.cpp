@@ -2,6 +2,7 @@
 // the frames in which one is far quieter than the other.
 #include <algorithm>
 
+#include "algo/common/counters.h"
 #include "algo/fixed_frame/common_state.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/voice/mic/mic_state.h"
@@ -25,8 +26,8 @@ constexpr int32_t kDeafToEchoDifferenceDb = db_q15(20);
 constexpr int32_t kRubExcusesBlockedFrom = 4;
 
 // ---- Dead ----
-constexpr int32_t kVoiced_q15 = q15(0.5);
-constexpr int32_t kVoicedWithFarEnd_q15 = q15(0.3);
+constexpr int32_t kVoicedQ15 = q15(0.5);
+constexpr int32_t kVoicedWithFarEndQ15 = q15(0.3);
 constexpr int kMostDisabledCount = 100;
 constexpr int kHealthyFrameCounts = -5;
 constexpr int kAliveAtCount = 4;
@@ -50,11 +51,6 @@ void for_each_pair(const AudioMcState& state, Visit visit)
             }
         }
     }
-}
-
-int16_t count_down(int16_t count)
-{
-    return static_cast<int16_t>(std::max(count - 1, 0));
 }
 
 // ---- Blocked: a cover takes the high frequencies first ----
@@ -123,7 +119,7 @@ void count_blocked(AudioMcState& state, int position, bool suspect)
 {
     int16_t& release = state.releaseFrames[position];
     state.suspectFrames[position] = add16(state.suspectFrames[position], suspect ? 1 : 0);
-    release = suspect ? count_down(release) : add16(release, 1);
+    count_by(release, suspect ? -1 : 1);
 }
 
 // The top microphone lies beside the earpiece, and should hear it.
@@ -136,7 +132,7 @@ void count_top_against_echo(AudioMcState& state)
     const bool deaf = top_db < kDeafToEchoDb && mid_level_db(state, kMouth) - top_db > kDeafToEchoDifferenceDb;
     count_blocked(state, kTop, deaf);
     if (!deaf) {
-        state.suspectFrames[kTop] = count_down(state.suspectFrames[kTop]);
+        count_down(state.suspectFrames[kTop]);
     }
 }
 
@@ -192,7 +188,7 @@ void judge_disabled(AudioMcState& state, int16_t device_mode)
 {
     const bool with_far_end = state.options.judgeDisabledWithFarEnd;
     if ((state.farEndActive != 0 && !with_far_end) ||
-        state.topPeriodicity < (with_far_end ? kVoicedWithFarEnd_q15 : kVoiced_q15)) {
+        state.topPeriodicity < (with_far_end ? kVoicedWithFarEndQ15 : kVoicedQ15)) {
         return;
     }
     const bool all_quiet = std::ranges::max(state.lowDb) <= state.params.disabledLoudDb * kOneDb;

@@ -6,6 +6,7 @@
 #include <numeric>
 #include <utility>
 
+#include "algo/common/counters.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/common_state.h"
@@ -24,23 +25,23 @@ constexpr int16_t kFarEndHoldFrames = 20;
 constexpr int kReferenceCountsAtDb = -50;
 
 // ---- Levels ----
-constexpr int32_t kKeepLevel_q15 = q15(0.9);
+constexpr int32_t kKeepLevelQ15 = q15(0.9);
 constexpr int32_t kVoiceOverNoiseDb = db_q15(5);
 constexpr uint32_t kUnsmoothedFrames = 4;
 
 // ---- Evidence from noise ----
-constexpr int32_t kMorePeriodic_q15 = q15(0.1);
-constexpr int32_t kPitchlessBelow_q15 = q15(0.12);
-constexpr int32_t kNoisyBelow_q15 = q15(0.3);
+constexpr int32_t kMorePeriodicQ15 = q15(0.1);
+constexpr int32_t kPitchlessBelowQ15 = q15(0.12);
+constexpr int32_t kNoisyBelowQ15 = q15(0.3);
 constexpr int32_t kAudibleSpeechDb = db_q15(-60);
 
 // ---- Evidence from levels ----
 constexpr int kLeadToFirstDb = 1;
 constexpr int kLeadToSecondDb = 12;
 constexpr int32_t kAsBrightWithinDb = db_q15(1);
-constexpr int32_t kVoicedAbove_q15 = q15(0.35);
-constexpr int32_t kClearlyVoicedAbove_q15 = q15(0.4);
-constexpr int32_t kVoicelessBelow_q15 = 3276;  // 0.1
+constexpr int32_t kVoicedAboveQ15 = q15(0.35);
+constexpr int32_t kClearlyVoicedAboveQ15 = q15(0.4);
+constexpr int32_t kVoicelessBelowQ15 = 3276;  // 0.1
 constexpr int32_t kClearSpeechDb = db_q15(-40);
 
 // ---- Decisions; frames that must be exceeded ----
@@ -61,9 +62,9 @@ constexpr int16_t kDeltaFrames = 20;
 
 // ---- The second microphone's gain ----
 constexpr int32_t kFreeLeadDb = db_q15(6);
-constexpr int32_t kLeastGain_q10 = 555;  // -5.3 dB
-constexpr int16_t kUnity_q10 = 1024;
-constexpr int32_t kKeepGain_q15 = q15(0.95);
+constexpr int32_t kLeastGainQ10 = 555;  // -5.3 dB
+constexpr int16_t kUnityQ10 = 1024;
+constexpr int32_t kKeepGainQ15 = q15(0.95);
 
 int32_t mean_db(const Bands& bands)
 {
@@ -106,13 +107,13 @@ void follow_levels(AudioMcState& state, const int32_t (&frame_db)[2])
     for (const int index : {kFirst, kSecond}) {
         Contender& mic = mics[index];
         if (voice) {
-            mic.voiceDb = smooth_q15(mic.voiceDb, frame_db[index], kKeepLevel_q15);
+            mic.voiceDb = smooth_q15(mic.voiceDb, frame_db[index], kKeepLevelQ15);
         }
         if (audible) {
             mic.speechDb =
                 state.frames <= kUnsmoothedFrames ? frame_db[index] : (mic.speechDb >> 1) + (frame_db[index] >> 1);
         }
-        mic.noiseDb = smooth_q15(mic.noiseDb, mean_db(state.noiseDb[index]), kKeepLevel_q15);
+        mic.noiseDb = smooth_q15(mic.noiseDb, mean_db(state.noiseDb[index]), kKeepLevelQ15);
     }
 }
 
@@ -120,11 +121,11 @@ bool is_less_noisy(const AudioMcState& state, int mic, int other, int32_t voicin
 {
     const AudioMcParams& p = state.params;
     const MainMicChange& change = state.change;
-    const bool worth_asking = state.meanPeriodicity[mic] - state.meanPeriodicity[other] > kMorePeriodic_q15 ||
-                              (voicing_q15 < kPitchlessBelow_q15 && change.secondPreferred == other);
+    const bool worth_asking = state.meanPeriodicity[mic] - state.meanPeriodicity[other] > kMorePeriodicQ15 ||
+                              (voicing_q15 < kPitchlessBelowQ15 && change.secondPreferred == other);
     return p.noiseMarginDb != 0 && worth_asking &&
            mean_db(state.noiseDb[other]) - mean_db(state.noiseDb[mic]) > p.noiseMarginDb * kOneDb &&
-           change.mics[other].noiseDb > p.noiseBoundDb * kOneDb && state.meanPeriodicity[other] < kNoisyBelow_q15 &&
+           change.mics[other].noiseDb > p.noiseBoundDb * kOneDb && state.meanPeriodicity[other] < kNoisyBelowQ15 &&
            change.mics[mic].speechDb > kAudibleSpeechDb;
 }
 
@@ -138,14 +139,14 @@ bool leads_in_level(const AudioMcState& state, int mic, int other)
     const int lead_db =
         mic == kFirst ? kLeadToFirstDb + options.toFirstMarginDb : kLeadToSecondDb + options.toSecondMarginDb;
     return !options.ignoreLevelLead && merit_db(mic) - merit_db(other) > lead_db * kOneDb &&
-           bright_db(mic) > bright_db(other) - kAsBrightWithinDb && state.meanPeriodicity[mic] > kVoicedAbove_q15;
+           bright_db(mic) > bright_db(other) - kAsBrightWithinDb && state.meanPeriodicity[mic] > kVoicedAboveQ15;
 }
 
 bool alone_hears_a_voice(const AudioMcState& state, int mic, int other)
 {
     const Contender* const mics = state.change.mics;
-    return state.meanPeriodicity[mic] > kClearlyVoicedAbove_q15 && mics[mic].speechDb > kClearSpeechDb &&
-           state.meanPeriodicity[other] < kVoicelessBelow_q15 && mics[other].speechDb < kFloorDb &&
+    return state.meanPeriodicity[mic] > kClearlyVoicedAboveQ15 && mics[mic].speechDb > kClearSpeechDb &&
+           state.meanPeriodicity[other] < kVoicelessBelowQ15 && mics[other].speechDb < kFloorDb &&
            mics[other].noiseDb < kFloorDb;
 }
 
@@ -164,8 +165,8 @@ void gather_evidence(AudioMcState& state, int mic, int other, int32_t voicing_q1
     } else if (leads_in_level(state, mic, other) || alone_hears_a_voice(state, mic, other)) {
         credit(own.louder, rival.louder);
     } else {
-        own.louder.missed = add16(own.louder.missed, 1);
-        own.lessNoisy.missed = add16(own.lessNoisy.missed, 1);
+        count_up(own.louder.missed);
+        count_up(own.lessNoisy.missed);
     }
 }
 
@@ -227,12 +228,12 @@ void match_gain(MainMicChange& change)
 {
     const int32_t excess_db = change.mics[kSecond].voiceDb - change.mics[kFirst].voiceDb - kFreeLeadDb;
     if (excess_db <= 0) {
-        change.secondGain_q10 = kUnity_q10;
+        change.secondGain_q10 = kUnityQ10;
         return;
     }
     const int32_t wanted_q10 =
-        std::clamp<int32_t>(divide_q(32768, exp10_q15(divide_q(excess_db, 20, 0)), 10), kLeastGain_q10, kUnity_q10);
-    change.secondGain_q10 = sat16(smooth_q15(change.secondGain_q10, wanted_q10, kKeepGain_q15));
+        std::clamp<int32_t>(divide_q(32768, exp10_q15(divide_q(excess_db, 20, 0)), 10), kLeastGainQ10, kUnityQ10);
+    change.secondGain_q10 = sat16(smooth_q15(change.secondGain_q10, wanted_q10, kKeepGainQ15));
 }
 
 }  // namespace

@@ -2,8 +2,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "algo/common/bit_fields.h"
+#include "algo/common/rules.h"
 #include "algo/fixed_frame/common_state.h"
-#include "algo/voice/level/bit_fields.h"
 #include "algo/voice/mic/mic_state.h"
 
 using namespace fixed_mc;
@@ -13,13 +14,8 @@ namespace {
 constexpr int32_t kFirstLevelDb = -60 * kOneDb;
 constexpr int32_t kFirstSpeechDb = -50 * kOneDb;
 constexpr int16_t kFirstFrameLen = 80;
-constexpr int16_t kUnity_q10 = 1024;
+constexpr int16_t kUnityQ10 = 1024;
 constexpr int kLowestFarEndPeakDb = -50;
-
-bool outside(int value, int lowest, int highest)
-{
-    return value < lowest || value > highest;
-}
 
 bool switches_to_itself(uint8_t bits)
 {
@@ -69,7 +65,7 @@ void publish(const AudioMcState& state, AudioCommonState& common)
     common.mcEvent = change.event;
     common.mcDeltaFlag = change.delta.flag;
     common.mic2GainQ10 = change.secondGain_q10;
-    common.mcRefQ10 = kUnity_q10;
+    common.mcRefQ10 = kUnityQ10;
 }
 
 }  // namespace
@@ -126,7 +122,7 @@ int32_t AudioMcInit(AudioMcState* state, uint16_t)
     for (Contender& mic : state->change.mics) {
         mic.speechDb = kFirstSpeechDb;
     }
-    state->change.secondGain_q10 = kUnity_q10;
+    state->change.secondGain_q10 = kUnityQ10;
     return kAudioMcOk;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "algo/common/counters.h"
 #include "algo/fixed_frame/common_state.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/voice/mic/mic_state.h"
@@ -14,7 +15,7 @@ namespace {
 
 constexpr int kMostCount = 50;  // frames that spoke for the candidate
 
-constexpr int32_t kVoiced_q15 = q15(0.3);
+constexpr int32_t kVoicedQ15 = q15(0.3);
 constexpr int32_t kStandsOutMoreDb = db_q15(1);
 constexpr int32_t kAsLoudWithinDb = db_q15(2);
 constexpr int kNoEchoSwitchAbove = 10;
@@ -24,11 +25,6 @@ constexpr int32_t kEchoAboveFarEndDb = db_q15(-45);
 constexpr int kEchoBlendFrom = 3;
 constexpr int kEchoSwitchAt = 6;
 constexpr int kEchoBackAt = 1;
-
-void count(int16_t& frames, int step)
-{
-    frames = static_cast<int16_t>(std::clamp(frames + step, 0, kMostCount));
-}
 
 // Up to 2 kHz.
 int32_t speech_band_db(const Bands& bands)
@@ -45,7 +41,7 @@ bool hears_talker_better(const AudioMcState& state, int mic, int other, int32_t 
         return over_noise_db(mic) - over_noise_db(other) > by_db &&
                state.nearDb[mic][band] > state.nearDb[other][band] - slack_db;
     };
-    return state.periodicity[mic] > kVoiced_q15 && in_band(0) && in_band(1);
+    return state.periodicity[mic] > kVoicedQ15 && in_band(0) && in_band(1);
 }
 
 // Nothing when the rule is off, or names a position without a microphone.
@@ -122,9 +118,9 @@ void AudioMcCheckNoEchoMicSwitch(AudioMcState* state, int32_t current, int32_t c
 {
     if (std::max(speech_band_db(state->nearDb[current]), speech_band_db(state->nearDb[candidate])) > kFloorDb) {
         if (hears_talker_better(*state, candidate, current, threshold_db * kOneDb, 0)) {
-            count(state->noEchoCount, 1);
+            count_by(state->noEchoCount, 1, kMostCount);
         } else if (hears_talker_better(*state, current, candidate, kStandsOutMoreDb, kAsLoudWithinDb)) {
-            count(state->noEchoCount, -1);
+            count_by(state->noEchoCount, -1, kMostCount);
         }
     }
     if (state->noEchoCount > kNoEchoSwitchAbove) {
@@ -142,10 +138,10 @@ void AudioMcCheckEchoSwitch(AudioMcState* state, int32_t current, int32_t candid
         if (state->farEndDb <= kEchoAboveFarEndDb) {
             state->echoSwitchActive = 0;
         } else if (more_echo_db > threshold_db * kOneDb) {
-            count(frames, 1);
+            count_by(frames, 1, kMostCount);
             state->echoSwitchActive = frames >= kEchoBlendFrom && frames < kEchoSwitchAt ? 1 : 0;
         } else {
-            count(frames, -1);
+            count_by(frames, -1, kMostCount);
         }
     }
     if (frames >= kEchoSwitchAt) {

@@ -10,7 +10,7 @@ using namespace fix;
 namespace {
 
 constexpr int32_t kSigmoidFlatFrom = 10;
-constexpr int32_t kHardSigmoidSlope_q15 = 6553;  // 0.2
+constexpr int32_t kHardSigmoidSlopeQ15 = 6553;  // 0.2
 constexpr int32_t kLongestHardSigmoid = 1024;
 
 template <typename Function>
@@ -72,7 +72,7 @@ void zelvo_dnn_vec_hard_sigmoid(const int32_t* in, int32_t q, int32_t n, int32_t
 {
     const int32_t one = shl32(1, q);
     for_all(in, n <= kLongestHardSigmoid ? n : 0, out,
-            [one](int32_t x) { return std::clamp(mul_shift(x, kHardSigmoidSlope_q15, 15) + one / 2, 0, one); });
+            [one](int32_t x) { return std::clamp(mul_shift(x, kHardSigmoidSlopeQ15, 15) + one / 2, 0, one); });
 }
 
 void zelvo_dnn_activation(const int32_t* in, int32_t code, int32_t q, int32_t n, int32_t* out)

@@ -4,10 +4,10 @@
 #include <cstring>
 #include <type_traits>
 
+#include "algo/common/bit_fields.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/common_state.h"
 #include "algo/fixed_frame/idioms.h"
-#include "algo/voice/level/bit_fields.h"
 #include "algo/voice/scene/model.h"
 
 using namespace fix;
