@@ -1,12 +1,13 @@
 # How every folder of the project is built.
 
 # Rounding is part of the behaviour: a product and a sum are fused only where
-# the code says std::fma. On x86-64 the fused and four-lane instructions have
-# to be asked for. Nobody reads floating-point exceptions or errno after a root:
-# saying so changes no result, and lets loops with choices become vector code.
+# the code says std::fma. Nobody reads floating-point exceptions or errno after a
+# root: saying so changes no result, and lets loops with choices become vector code.
 add_compile_options(-ffp-contract=off -fno-trapping-math -fno-math-errno -Wall -Wextra -Wshadow -Werror)
 if(CMAKE_SYSTEM_PROCESSOR MATCHES "x86_64|AMD64")
-  add_compile_options(-mfma -mavx2)
+  # What every Arm core has must be asked for here: fused and four-lane instructions,
+  # and the count of leading zeros with which each fixed-point division begins.
+  add_compile_options(-mfma -mavx2 -mlzcnt -mbmi2)
 endif()
 if(TALKWELL_SANITIZE)
   add_compile_options(-fsanitize=${TALKWELL_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -g)
