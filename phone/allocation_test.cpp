@@ -46,7 +46,7 @@ namespace {
 TEST(Allocations, NoneWhileACallRunsOnAnyDevice)
 {
     for (const uint32_t device : {kDeviceHandset, kDeviceHeadset, kDeviceHandsfree, kDeviceBluetoothScoCar}) {
-        for (const int rate : {16000, 32000}) {
+        for (const int rate : {16000, 32000, 48000}) {
             example_phone::Call call;
             ASSERT_TRUE(call.dial(device, static_cast<uint32_t>(rate)));
             phone::set_log_hook(nullptr);  // it keeps every line

@@ -162,4 +162,17 @@ TEST(VoiceObject, OnlyTheChangeFromHandsetToHandsFreeHandsTheGainsOver)
     }
 }
 
+TEST(VoiceObject, TellsItsVersionAndTheRateOfTheAdaptiveVolume)
+{
+    uint32_t first = 9, second = 9;
+    AudioVoiceGetVersion(&first, nullptr);
+    AudioVoiceGetVersion(nullptr, &second);
+    EXPECT_EQ(std::pair(first, second), std::pair(0u, 0u));
+
+    for (const auto& [rate, seen] : {std::pair(kRateIndex8k, kRateIndex8k), {kRateIndex32k, kRateIndex16k}}) {
+        const TestChain chain(voice_config(kVoiceHandset, rate));
+        EXPECT_EQ(AudioAveGetRate(chain.state), seen);
+    }
+}
+
 }  // namespace

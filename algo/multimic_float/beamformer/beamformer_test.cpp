@@ -184,4 +184,17 @@ TEST(Beamformer, RefusesBadCalls)
     EXPECT_EQ(beamformer.set({4, 35, 30, 30, 0}, steering_for(4, 0.035)), kBeamformNotInitialised);
 }
 
+TEST(Beamformer, TellsTheMagnitudesAtTheMainMicrophone)
+{
+    Beamformer beamformer(512, {4, 35, 30, 30, 1});
+    ASSERT_EQ(beamformer.apply(Frames(4, flat(512, 3000, -4000))), 0);
+    // The stored spectrum is calibrated to the weighted sum of all four, whose weights begin at 0.15.
+    constexpr float kFirstFrameWeight = 4 * 0.9f * 0.15f + 0.1f;
+    std::vector<float> magnitudes(512);
+    zelvo_qel_tv_doa_GetMicDataMag(&beamformer.state()->direction, magnitudes.data());
+    EXPECT_NEAR(magnitudes[1], kFirstFrameWeight * 5000, 1);
+    EXPECT_NEAR(magnitudes[255], kFirstFrameWeight * 5000, 1);
+    EXPECT_EQ(magnitudes[260], 0);
+}
+
 }  // namespace

@@ -105,4 +105,18 @@ TEST(RateConverter, KeepsConstantsAndHoldsFullScale)
     }
 }
 
+TEST(RateConverterHelpers, NameTheVersionAndCopyWholeSamples)
+{
+    const VqeIsrcVersion* version = nullptr;
+    EXPECT_EQ(Zelvo_ISRC_GetVersion(nullptr), kIsrcNullVersion);
+    EXPECT_EQ(Zelvo_ISRC_GetVersion(&version), 0);
+    EXPECT_NE(version, nullptr);
+
+    const int16_t from[] = {-300, 400, 500};
+    std::vector<int16_t> to(3);
+    Zelvo_ISRC_Memcopy(to.data(), from, -1);
+    Zelvo_ISRC_Memcopy(to.data(), from, 2);
+    EXPECT_EQ(to, (std::vector<int16_t>{-300, 400, 0}));
+}
+
 }  // namespace
