@@ -76,7 +76,7 @@ void fixed_comfort_noise(benchmark::State& state)
 {
     std::vector<int64_t> memory(fmp_state_bytes(1) / sizeof(int64_t));
     auto* const fmp = reinterpret_cast<AudioFmpState*>(memory.data());
-    const AudioFmpParams params = {.comfort_noise_on = 1, .comfort_level = 3, .skip_on = 0, .pull_down = 0};
+    const AudioFmpParams params = {.comfortNoiseOn = 1, .comfortLevel = 3, .skipOn = 0, .pullDown = 0};
     AudioFmpInit(fmp, 1, kVoiceHandset);
     AudioFmpSetParams(fmp, &params);
 

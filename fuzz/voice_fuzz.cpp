@@ -79,7 +79,7 @@ AudioVoiceParams starting_set(const Device& device, bool tuned, bool stereo)
         take(&AudioVoiceParams::aec, up & kVoiceUpAec);
         take(&AudioVoiceParams::reducer, up & device.reducers & kVoiceUpTmnr);
         take(&AudioVoiceParams::anrUp, up & (kVoiceUpAnr | kVoiceUpTmnr));
-        take(&AudioVoiceParams::fmp, phone.fmp.comfort_level);
+        take(&AudioVoiceParams::fmp, phone.fmp.comfortLevel);
         take(&AudioVoiceParams::agcUp, up & kVoiceUpAgc);
         take(&AudioVoiceParams::drcUp, up & kVoiceUpDrc);
         take(&AudioVoiceParams::eqUp, up & kVoiceUpEq);

@@ -211,7 +211,7 @@ AnrTuning one_mic_reducer_down()
 
 // The floor lies below the noise's mean, and frames of random phase add up to 5 dB less than
 // their magnitudes say: twice the floor comes within 2 dB of a steady noise.
-constexpr AudioFmpParams kComfortNoise = {.comfort_noise_on = 1, .comfort_level = 3, .skip_on = 0, .pull_down = -1};
+constexpr AudioFmpParams kComfortNoise = {.comfortNoiseOn = 1, .comfortLevel = 3, .skipOn = 0, .pullDown = -1};
 
 }  // namespace
 

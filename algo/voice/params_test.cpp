@@ -37,7 +37,7 @@ TEST(VoiceParams, AModulesRefusalNamesItAndStopsTheFrames)
         uint32_t code;
     } cases[] = {
         {[](Params& p) { p.dpga.gainDb = 30; }, voice_code(kVoiceDpgaBase, kDpga2GainTooHigh)},
-        {[](Params& p) { p.fmp.comfort_level = 0; }, voice_code(kVoiceFmpBase, kFmpLevelOutOfRange)},
+        {[](Params& p) { p.fmp.comfortLevel = 0; }, voice_code(kVoiceFmpBase, kFmpLevelOutOfRange)},
         {[](Params& p) { p.agcUp.speechThresholdDb = 0; },
          voice_code(kVoiceAgcUpBase, kAudioAgcSpeechThresholdTooHigh)},
         {[](Params& p) { p.agcDn.speechThresholdDb = 0; },

@@ -29,10 +29,10 @@ int32_t fine_root(int64_t x)
 
 void write_owner_words(AnrHighBandState& bands, const AudioMmhfParams& params)
 {
-    bands.gain_floor_offset_q15 = params.highBandFloorOffset;
-    bands.weight_addend_q15 = params.highBandWeightAdd;
-    bands.vad_threshold_db = static_cast<int8_t>(params.highBandVadDb);
-    bands.averaging_on = bands.presence_gate = 0;
+    bands.gainFloorOffsetQ15 = params.highBandFloorOffset;
+    bands.weightAddendQ15 = params.highBandWeightAdd;
+    bands.vadThresholdDb = static_cast<int8_t>(params.highBandVadDb);
+    bands.averagingOn = bands.presenceGate = 0;
 }
 
 // Returns 1 for a frame of noise.

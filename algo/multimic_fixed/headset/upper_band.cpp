@@ -21,10 +21,10 @@ constexpr int16_t kEnergyShift = 5;          // as in the allowed level
 
 void write_owner_words(AnrHighBandState& band, const MmhesSettings& settings)
 {
-    band.averaging_on = band.presence_gate = 0;
-    band.vad_threshold_db = settings.upper_rise_db;
-    band.gain_floor_offset_q15 = settings.upper_floor_offset_q15;
-    band.weight_addend_q15 = settings.upper_weight_addend_q15;
+    band.averagingOn = band.presenceGate = 0;
+    band.vadThresholdDb = settings.upper_rise_db;
+    band.gainFloorOffsetQ15 = settings.upper_floor_offset_q15;
+    band.weightAddendQ15 = settings.upper_weight_addend_q15;
 }
 
 // Returns 1 for a frame of noise.

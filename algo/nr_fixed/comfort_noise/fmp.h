@@ -33,31 +33,31 @@ enum FmpCode : int32_t {
 };
 
 struct AudioFmpParams {
-    uint8_t comfort_noise_on;  // 0, 1
-    uint8_t comfort_level;     // 1...10: the noise has (level + 1) / 2 times the floor's magnitude
-    int8_t skip_on;            // non-zero: no comfort noise in frames that the canceller flags, or without far end
-    int8_t pull_down;          // -1 (never)...127: the floor sinks to a weaker band by (this + 1) / 128 a frame
+    uint8_t comfortNoiseOn;  // 0, 1
+    uint8_t comfortLevel;    // 1...10: the noise has (level + 1) / 2 times the floor's magnitude
+    int8_t skipOn;           // non-zero: no comfort noise in frames that the canceller flags, or without far end
+    int8_t pullDown;         // -1 (never)...127: the floor sinks to a weaker band by (this + 1) / 128 a frame
 };
 static_assert(sizeof(AudioFmpParams) == 4);
 
 // One call's context, on the caller's stack. AudioFmpStruParaInit fills the first
 // four fields, the frame the rest. Magnitudes are |X| * 2^8, one for each bin.
 struct AudioFmpStruPara {
-    int8_t aec_on;
-    int8_t nr_on;
+    int8_t aecOn;
+    int8_t nrOn;
     AudioMaintainTrace* trace;  // not used
     void* scratch;
 
-    int32_t* comfort_level;
-    int32_t* aec_magnitude;
-    int32_t* reference_magnitude;  // the main microphone's behind ANR, else the reducer's
-    int32_t* nr_spectrum;          // a copy, which takes the comfort noise
-    int32_t* aec_spectrum;         // a copy
-    int32_t* nr_magnitude;
+    int32_t* comfortLevel;
+    int32_t* aecMagnitude;
+    int32_t* referenceMagnitude;  // the main microphone's behind ANR, else the reducer's
+    int32_t* nrSpectrum;          // a copy, which takes the comfort noise
+    int32_t* aecSpectrum;         // a copy
+    int32_t* nrMagnitude;
     int32_t echo;  // 1: the frame is mostly echo
     int32_t hold;  // 1: the floor must not follow this frame
-    int16_t fft_length;
-    void* scratch_base;
+    int16_t fftLength;
+    void* scratchBase;
 };
 
 extern "C" {

@@ -16,46 +16,46 @@ constexpr int kFmpPhases = 650;
 
 // The head of the state. An FmpNarrowTracks or an FmpWideTracks follows it.
 struct AudioFmpState {
-    uint32_t head_guards[2];
-    int16_t band_index;
-    int16_t window_length;  // 20 ms in samples
-    int16_t frame_length;
-    int16_t fft_length;
-    int16_t skip_on;
+    uint32_t headGuards[2];
+    int16_t bandIndex;
+    int16_t windowLength;  // 20 ms in samples
+    int16_t frameLength;
+    int16_t fftLength;
+    int16_t skipOn;
     uint32_t frames;  // 1 in the first
-    int32_t band_count;
-    const int16_t* band_edges;
-    int32_t frames_since_hold;
-    uint16_t middle_guard;
+    int32_t bandCount;
+    const int16_t* bandEdges;
+    int32_t framesSinceHold;
+    uint16_t middleGuard;
     uint16_t seed;
-    int16_t device_mode;
-    int16_t comfort_noise_on;
-    int16_t comfort_level;
-    int16_t pull_down;
-    int8_t rise_frames;  // frames since the last hold, up to 100
-    int8_t anr_on;
-    uint16_t second_middle_guard;
-    int32_t speech_power;   // smoothed mean squares of the speech magnitude
-    int32_t comfort_power;  // and of the comfort level
+    int16_t deviceMode;
+    int16_t comfortNoiseOn;
+    int16_t comfortLevel;
+    int16_t pullDown;
+    int8_t riseFrames;  // frames since the last hold, up to 100
+    int8_t anrOn;
+    uint16_t secondMiddleGuard;
+    int32_t speechPower;   // smoothed mean squares of the speech magnitude
+    int32_t comfortPower;  // and of the comfort level
 };
 
 struct FmpNarrowTracks {
     int32_t floor[kFmpNarrowBands];
-    int32_t weighted_speech[kFmpBinWords];
-    int32_t louder_score[kFmpNarrowBands];
-    int32_t quieter_frames[kFmpNarrowBands];
-    uint32_t tail_guards[2];
+    int32_t weightedSpeech[kFmpBinWords];
+    int32_t louderScore[kFmpNarrowBands];
+    int32_t quieterFrames[kFmpNarrowBands];
+    uint32_t tailGuards[2];
 };
 
 struct FmpWideTracks {
     int32_t floor[kFmpWideBands];
-    uint32_t floor_guard;
-    int32_t weighted_speech[kFmpBinWords];
-    int32_t louder_score[kFmpWideBands];
-    uint32_t score_guard;
-    int32_t quieter_frames[kFmpWideBands];
-    int32_t upper_floor[kFmpUpperGroups];
-    uint32_t tail_guards[2];
+    uint32_t floorGuard;
+    int32_t weightedSpeech[kFmpBinWords];
+    int32_t louderScore[kFmpWideBands];
+    uint32_t scoreGuard;
+    int32_t quieterFrames[kFmpWideBands];
+    int32_t upperFloor[kFmpUpperGroups];
+    uint32_t tailGuards[2];
 };
 
 static_assert(sizeof(AudioFmpState) + sizeof(FmpNarrowTracks) <= fmp_state_bytes(0));
@@ -63,11 +63,11 @@ static_assert(sizeof(AudioFmpState) + sizeof(FmpWideTracks) <= fmp_state_bytes(1
 
 // What both kinds of tracks have.
 struct FmpTracks {
-    int32_t* floor;            // of each band
-    int32_t* weighted_speech;  // of each bin: the microphone's magnitude times the reducer's gain
-    int32_t* louder_score;     // of each band: grows while it is well above its floor
-    int32_t* quieter_frames;   // of each band: frames in a row below its floor
-    uint32_t* tail_guards;
+    int32_t* floor;           // of each band
+    int32_t* weightedSpeech;  // of each bin: the microphone's magnitude times the reducer's gain
+    int32_t* louderScore;     // of each band: grows while it is well above its floor
+    int32_t* quieterFrames;   // of each band: frames in a row below its floor
+    uint32_t* tailGuards;
 };
 
 inline FmpWideTracks& fmp_wide_tracks(AudioFmpState& state)
@@ -78,24 +78,24 @@ inline FmpWideTracks& fmp_wide_tracks(AudioFmpState& state)
 inline FmpTracks fmp_tracks(AudioFmpState& state)
 {
     const auto view = [](auto& t) {
-        return FmpTracks{t.floor, t.weighted_speech, t.louder_score, t.quieter_frames, t.tail_guards};
+        return FmpTracks{t.floor, t.weightedSpeech, t.louderScore, t.quieterFrames, t.tailGuards};
     };
-    return state.band_index == 0 ? view(*reinterpret_cast<FmpNarrowTracks*>(&state + 1)) : view(fmp_wide_tracks(state));
+    return state.bandIndex == 0 ? view(*reinterpret_cast<FmpNarrowTracks*>(&state + 1)) : view(fmp_wide_tracks(state));
 }
 
 struct FmpScratch {
     // The bins that the comfort noise brings down, gathered for one division.
     int32_t numerators[kFmpBinWords];
     int32_t denominators[kFmpBinWords];
-    int16_t ratios_q15[kFmpBinWords];
+    int16_t ratiosQ15[kFmpBinWords];
     int16_t bins[kFmpBinWords];
 
-    int32_t reference_magnitude[kFmpBinWords];
-    int32_t aec_spectrum[514];
-    int32_t nr_spectrum[514];
-    int32_t aec_magnitude[kFmpBinWords];
-    int32_t nr_magnitude[kFmpBinWords];
-    int32_t comfort_level[kFmpBinWords];
+    int32_t referenceMagnitude[kFmpBinWords];
+    int32_t aecSpectrum[514];
+    int32_t nrSpectrum[514];
+    int32_t aecMagnitude[kFmpBinWords];
+    int32_t nrMagnitude[kFmpBinWords];
+    int32_t comfortLevel[kFmpBinWords];
 };
 static_assert(sizeof(FmpScratch) <= kFmpScratchBytes);
 

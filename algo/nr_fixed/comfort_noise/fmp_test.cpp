@@ -15,7 +15,7 @@ using testing::ElementsAreArray;
 
 namespace {
 
-constexpr AudioFmpParams kComfort = {.comfort_noise_on = 1, .comfort_level = 4, .skip_on = 0, .pull_down = -1};
+constexpr AudioFmpParams kComfort = {.comfortNoiseOn = 1, .comfortLevel = 4, .skipOn = 0, .pullDown = -1};
 
 // FMP behind an ANR, and in front of both a canceller that can only empty the spectrum.
 class Uplink {
@@ -104,7 +104,7 @@ TEST(Fmp, ADamagedGuardLeavesTheOutputAlone)
     for (const int16_t rate_index : {kRateIndex8k, kRateIndex16k}) {
         Uplink up(rate_index);
         up.mark_spectra();
-        fmp_tracks(up.state()).tail_guards[1] = 0;
+        fmp_tracks(up.state()).tailGuards[1] = 0;
         EXPECT_EQ(up.apply(0, 0, 0), kFmpGuardDamaged);
         EXPECT_THAT(up.words(up.out()), Each(0));
     }
@@ -113,19 +113,19 @@ TEST(Fmp, ADamagedGuardLeavesTheOutputAlone)
 TEST(Fmp, HandsOnTheRightSpectrumWithItsExponent)
 {
     const struct {
-        int8_t aec_on, nr_on, skip_on;
-        int16_t aec_state;
+        int8_t aecOn, nrOn, skipOn;
+        int16_t aecState;
         int32_t value, exponent;
     } cases[] = {{0, 0, 0, 0, 200, 4}, {0, 1, 0, 0, 200, 4},  {1, 0, 0, 0, 3000, 5},
                  {1, 1, 0, 1, 200, 4}, {1, 1, 1, 1, 3000, 5}, {1, 1, 1, 0, 200, 4}};
     for (const int16_t rate_index : {kRateIndex8k, kRateIndex16k, kRateIndex32k}) {
         for (const auto& c : cases) {
-            Uplink up(rate_index, {.comfort_noise_on = 1, .comfort_level = 1, .skip_on = c.skip_on, .pull_down = 0});
+            Uplink up(rate_index, {.comfortNoiseOn = 1, .comfortLevel = 1, .skipOn = c.skipOn, .pullDown = 0});
             up.mark_spectra();
-            up.common().aecState = c.aec_state;
-            ASSERT_EQ(up.apply(c.aec_on, c.nr_on, 0), kFmpOk);
+            up.common().aecState = c.aecState;
+            ASSERT_EQ(up.apply(c.aecOn, c.nrOn, 0), kFmpOk);
             std::vector<int32_t> expected(up.words(up.out()).size(), c.value);
-            if (rate_index == kRateIndex32k && c.nr_on == 1) {  // the upper half stays the reducer's
+            if (rate_index == kRateIndex32k && c.nrOn == 1) {  // the upper half stays the reducer's
                 std::fill(expected.begin() + 512, expected.end(), 200 << (c.exponent - 4));
             }
             EXPECT_THAT(up.words(up.out()), ElementsAreArray(expected));
@@ -145,7 +145,7 @@ TEST(Fmp, TheBackgroundKeepsItsLevelWhileTheCancellerEmptiesTheSpectrum)
             const Samples out = up.run(mic, 5, anr_on);
             EXPECT_NEAR(level_db(out, rate, 5.2, 6.9), level_db(out, rate, 4, 4.9), 3);
 
-            Uplink without(rate_index, {.comfort_noise_on = 0, .comfort_level = 4, .skip_on = 0, .pull_down = -1});
+            Uplink without(rate_index, {.comfortNoiseOn = 0, .comfortLevel = 4, .skipOn = 0, .pullDown = -1});
             if (rate_index != kRateIndex32k) {
                 EXPECT_LT(level_db(without.run(mic, 5, anr_on), rate, 5.2, 6.9), level_db(out, rate, 4, 4.9) - 20);
             } else {
@@ -173,7 +173,7 @@ TEST(Fmp, TheFloorIgnoresSpeechAndPublishesHowFarItStandsAbove)
 TEST(Fmp, ThePullDownTakesTheFloorToAWeakerBand)
 {
     for (const auto& [pull_down, expected] : {std::pair<int8_t, int>{-1, 9000}, {63, 5000}, {127, 1000}}) {
-        Uplink up(kRateIndex16k, {.comfort_noise_on = 1, .comfort_level = 1, .skip_on = 0, .pull_down = pull_down});
+        Uplink up(kRateIndex16k, {.comfortNoiseOn = 1, .comfortLevel = 1, .skipOn = 0, .pullDown = pull_down});
         int32_t* const floor = fmp_tracks(up.state()).floor;
         std::fill_n(floor, kFmpWideBands, 9000);
         const std::vector<int32_t> speech_magnitude(257, 1000);

@@ -55,7 +55,7 @@ constexpr int32_t kDb32768Q15 = 1479623;  // 10 log10(32768)
 
 int bin_count(const AudioFmpState& state)
 {
-    return state.fft_length / 2 + 1;
+    return state.fftLength / 2 + 1;
 }
 
 int32_t halfway(int32_t a, int32_t b)
@@ -65,24 +65,24 @@ int32_t halfway(int32_t a, int32_t b)
 
 void measure_magnitudes(AudioFmpState& state, const AudioCommonState& common, AudioFmpStruPara& para)
 {
-    AudioFmpCalcEngAndMag(para.aec_spectrum, nullptr, para.aec_magnitude, common.aecOutExp, &para);
-    AudioFmpCalcEngAndMag(para.nr_spectrum, nullptr, para.nr_magnitude, common.nrOutExp, &para);
-    if (state.anr_on != 0) {
-        AudioFmpCalcEngAndMag(common.mic[0].spectrum, nullptr, para.reference_magnitude, common.mic[0].exponent, &para);
-        AudioFmpGetNrMag(bin_count(state), common.fmpWork.nrGain_q15, para.reference_magnitude,
-                         fmp_tracks(state).weighted_speech);
+    AudioFmpCalcEngAndMag(para.aecSpectrum, nullptr, para.aecMagnitude, common.aecOutExp, &para);
+    AudioFmpCalcEngAndMag(para.nrSpectrum, nullptr, para.nrMagnitude, common.nrOutExp, &para);
+    if (state.anrOn != 0) {
+        AudioFmpCalcEngAndMag(common.mic[0].spectrum, nullptr, para.referenceMagnitude, common.mic[0].exponent, &para);
+        AudioFmpGetNrMag(bin_count(state), common.fmpWork.nrGain_q15, para.referenceMagnitude,
+                         fmp_tracks(state).weightedSpeech);
     } else {
-        std::copy_n(para.nr_magnitude, bin_count(state), para.reference_magnitude);
+        std::copy_n(para.nrMagnitude, bin_count(state), para.referenceMagnitude);
     }
 }
 
 void decide_hold(const AudioFmpState& state, const AudioCommonState& common, AudioFmpStruPara& para)
 {
-    const bool behind_anr = state.anr_on != 0;
+    const bool behind_anr = state.anrOn != 0;
     para.hold = common.exchangeWords.noiseFlag == 0 ? 1 : 0;
-    para.echo = AudioFmpJudgeEchoAera(&state, para.aec_magnitude, para.reference_magnitude);
-    AudioFmpReviseFrameVad(&state, &para, state.fft_length / 2 - (behind_anr ? kTopBinsLeftOutBehindAnr : 0),
-                           state.anr_on);
+    para.echo = AudioFmpJudgeEchoAera(&state, para.aecMagnitude, para.referenceMagnitude);
+    AudioFmpReviseFrameVad(&state, &para, state.fftLength / 2 - (behind_anr ? kTopBinsLeftOutBehindAnr : 0),
+                           state.anrOn);
     if (behind_anr && common.exchangeWords.noiseFlag == 1 && common.anrWord == 1) {
         para.hold = 0;
     }
@@ -94,18 +94,18 @@ void decide_hold(const AudioFmpState& state, const AudioCommonState& common, Aud
 void start_floor(AudioFmpState& state, const AudioFmpStruPara& para, const int32_t* bands)
 {
     if (para.echo == 0 && state.frames <= kAveragedFrames) {
-        AudioFmpFirstEstimateNoise(&state, bands, state.band_count);
+        AudioFmpFirstEstimateNoise(&state, bands, state.bandCount);
     } else if (state.frames <= kGuessedFrames) {
-        AudioFmpInitalNoise(&state, para.nr_magnitude, state.band_count);
+        AudioFmpInitalNoise(&state, para.nrMagnitude, state.bandCount);
     }
 }
 
 void compare_bands_with_floor(AudioFmpState& state, const AudioFmpStruPara& para, const int32_t* bands)
 {
-    if (state.anr_on != 0 && para.echo != 0) {
+    if (state.anrOn != 0 && para.echo != 0) {
         const FmpTracks tracks = fmp_tracks(state);
-        std::fill_n(tracks.louder_score, state.band_count, 0);
-        std::fill_n(tracks.quieter_frames, state.band_count, 0);
+        std::fill_n(tracks.louderScore, state.bandCount, 0);
+        std::fill_n(tracks.quieterFrames, state.bandCount, 0);
         return;
     }
     AudioFmpCalcBandSpeechVad(&state, bands);
@@ -116,10 +116,10 @@ void compare_bands_with_floor(AudioFmpState& state, const AudioFmpStruPara& para
 void pull_floor_down(AudioFmpState& state, const int32_t* speech_magnitude)
 {
     int32_t speech[kFmpWideBands];
-    AudioFmpCalcBandMag(&state, speech_magnitude, state.band_count, speech);
+    AudioFmpCalcBandMag(&state, speech_magnitude, state.bandCount, speech);
     int32_t* const floor = fmp_tracks(state).floor;
-    const int64_t pull_q7 = state.pull_down + 1;
-    for (int band = 0; band < state.band_count; ++band) {
+    const int64_t pull_q7 = state.pullDown + 1;
+    for (int band = 0; band < state.bandCount; ++band) {
         if (speech[band] < floor[band]) {
             floor[band] = static_cast<int32_t>(((128 - pull_q7) * floor[band] + pull_q7 * speech[band]) >> 7);
         }
@@ -128,8 +128,8 @@ void pull_floor_down(AudioFmpState& state, const int32_t* speech_magnitude)
 
 int32_t smoothed_level_db_q15(const AudioFmpState& state, const int32_t* magnitudes, int32_t* power)
 {
-    const int bins = state.fft_length / 2;
-    AudioCommonCalcRmsQ(magnitudes, bins, bins * state.window_length, kLevelFractionBits, kLevelTakeQ31, power);
+    const int bins = state.fftLength / 2;
+    AudioCommonCalcRmsQ(magnitudes, bins, bins * state.windowLength, kLevelFractionBits, kLevelTakeQ31, power);
     return AudioCommon10log10(*power) - kDb32768Q15;
 }
 
@@ -138,7 +138,7 @@ int32_t smoothed_level_db_q15(const AudioFmpState& state, const int32_t* magnitu
 void AudioFmpCalcEngAndMag(const int32_t* spectrum, const void* /*unused*/, int32_t* magnitudes, int16_t exponent,
                            const AudioFmpStruPara* para)
 {
-    AudioCommonQuickAmplitude(spectrum, static_cast<uint32_t>(para->fft_length / 2 + 1), kFmpMagnitudeBits - exponent,
+    AudioCommonQuickAmplitude(spectrum, static_cast<uint32_t>(para->fftLength / 2 + 1), kFmpMagnitudeBits - exponent,
                               magnitudes);
 }
 
@@ -153,10 +153,10 @@ void AudioFmpCalcBandMag(const AudioFmpState* state, const int32_t* magnitudes, 
 {
     int32_t sums[kFmpWideBands] = {};
     int32_t widths_q15[kFmpWideBands] = {};
-    const int count = std::min(band_count, state->band_count);
+    const int count = std::min(band_count, state->bandCount);
     for (int band = 0; band < count; ++band) {
-        const int width = state->band_edges[band + 1] - state->band_edges[band];
-        sums[band] = AudioCommonSum32Vec(magnitudes + state->band_edges[band], width);
+        const int width = state->bandEdges[band + 1] - state->bandEdges[band];
+        sums[band] = AudioCommonSum32Vec(magnitudes + state->bandEdges[band], width);
         widths_q15[band] = width << 15;
     }
     AudioCommonVecvec2iLdivideQ(sums, widths_q15, 15, count, bands);
@@ -169,7 +169,7 @@ int32_t AudioFmpJudgeEchoAera(const AudioFmpState* state, const int32_t* aec_mag
     for (int k = 0; k < bin_count(*state); ++k) {
         echo_bins += aec_magnitude[k] < kEmptyMagnitude || shl32(aec_magnitude[k], 1) < reference_magnitude[k];
     }
-    return echo_bins > kMostEchoBins[state->anr_on != 0][state->band_index] ? 1 : 0;
+    return echo_bins > kMostEchoBins[state->anrOn != 0][state->bandIndex] ? 1 : 0;
 }
 
 void AudioFmpReviseFrameVad(const AudioFmpState* /*state*/, AudioFmpStruPara* para, int32_t end, int32_t anr_on)
@@ -177,9 +177,9 @@ void AudioFmpReviseFrameVad(const AudioFmpState* /*state*/, AudioFmpStruPara* pa
     const auto sum_of = [end](const int32_t* magnitudes) {
         return AudioCommonSum32Vec(magnitudes + kFirstComparedBin, end - kFirstComparedBin);
     };
-    const int32_t cancelled = sum_of(para->aec_magnitude);
+    const int32_t cancelled = sum_of(para->aecMagnitude);
     const bool much_taken =
-        anr_on != 0 ? sum_of(para->reference_magnitude) > shl32(cancelled, 1) : sum_of(para->nr_magnitude) > cancelled;
+        anr_on != 0 ? sum_of(para->referenceMagnitude) > shl32(cancelled, 1) : sum_of(para->nrMagnitude) > cancelled;
     if (much_taken || para->echo != 0) {
         para->hold = 1;
     }
@@ -196,7 +196,7 @@ void AudioFmpFirstEstimateNoise(AudioFmpState* state, const int32_t* bands, int3
 // One flat guess for all bands: half the mean of the peaks of 1.5 kHz stretches.
 void AudioFmpInitalNoise(AudioFmpState* state, const int32_t* nr_magnitude, int32_t band_count)
 {
-    const int stretches = state->band_index == 0 ? 2 : 4;
+    const int stretches = state->bandIndex == 0 ? 2 : 4;
     int32_t peaks = 0;
     for (int i = 0; i < stretches; ++i) {
         peaks = add32(peaks, AudioCommonMin32Vec(nr_magnitude + 50 * i, 10, 59));
@@ -209,8 +209,8 @@ void AudioFmpInitalNoise(AudioFmpState* state, const int32_t* nr_magnitude, int3
 void AudioFmpCalcBandSpeechVad(AudioFmpState* state, const int32_t* bands)
 {
     const FmpTracks tracks = fmp_tracks(*state);
-    for (int band = 0; band < state->band_count; ++band) {
-        int32_t& score = tracks.louder_score[band];
+    for (int band = 0; band < state->bandCount; ++band) {
+        int32_t& score = tracks.louderScore[band];
         score = bands[band] < shl32(tracks.floor[band], 1) ? 0 : add32(score, kLouderStep);
     }
 }
@@ -218,8 +218,8 @@ void AudioFmpCalcBandSpeechVad(AudioFmpState* state, const int32_t* bands)
 void AudioFmpCalcBandNoiseVad(AudioFmpState* state, const int32_t* bands)
 {
     const FmpTracks tracks = fmp_tracks(*state);
-    for (int band = 0; band < state->band_count; ++band) {
-        int32_t& frames = tracks.quieter_frames[band];
+    for (int band = 0; band < state->bandCount; ++band) {
+        int32_t& frames = tracks.quieterFrames[band];
         frames = bands[band] < tracks.floor[band] ? add32(frames, 1) : 0;
     }
 }
@@ -227,8 +227,8 @@ void AudioFmpCalcBandNoiseVad(AudioFmpState* state, const int32_t* bands)
 void AudioFmpSmoothFloorNoise(AudioFmpState* state, const int32_t* bands)
 {
     const FmpTracks tracks = fmp_tracks(*state);
-    for (int band = 0; band < state->band_count; ++band) {
-        if (tracks.quieter_frames[band] > kQuieterFramesForHalving) {
+    for (int band = 0; band < state->bandCount; ++band) {
+        if (tracks.quieterFrames[band] > kQuieterFramesForHalving) {
             tracks.floor[band] = halfway(tracks.floor[band], bands[band]);
         }
     }
@@ -236,13 +236,13 @@ void AudioFmpSmoothFloorNoise(AudioFmpState* state, const int32_t* bands)
 
 void AudioFmpSlowRiseFloorNoise(AudioFmpState* state, const int32_t* bands, int32_t hold)
 {
-    state->rise_frames = static_cast<int8_t>(hold != 0 ? 0 : std::min(state->rise_frames + 1, kMostRiseFrames));
-    if (state->rise_frames < kPauseFramesForRise || state->frames <= kRiseAfterFrame) {
+    state->riseFrames = static_cast<int8_t>(hold != 0 ? 0 : std::min(state->riseFrames + 1, kMostRiseFrames));
+    if (state->riseFrames < kPauseFramesForRise || state->frames <= kRiseAfterFrame) {
         return;
     }
     const FmpTracks tracks = fmp_tracks(*state);
-    for (int band = 0; band < state->band_count; ++band) {
-        if (tracks.louder_score[band] == 0 || tracks.louder_score[band] > kLouderScoreOfNoise) {
+    for (int band = 0; band < state->bandCount; ++band) {
+        if (tracks.louderScore[band] == 0 || tracks.louderScore[band] > kLouderScoreOfNoise) {
             int32_t& floor = tracks.floor[band];
             const int32_t target = std::min(bands[band], add32(shl32(floor, 2), kRiseFromZero));
             floor = add32(mul_round_q31(floor, kRiseKeepQ31), mul_round_q31(target, kRiseTakeQ31));
@@ -252,12 +252,12 @@ void AudioFmpSlowRiseFloorNoise(AudioFmpState* state, const int32_t* bands, int3
 
 void AudioFmpFastDescendFloorNoise(AudioFmpState* state, const int32_t* bands, int32_t hold)
 {
-    if (hold != 0 || state->frames_since_hold > kDescentFramesAfterHold) {
+    if (hold != 0 || state->framesSinceHold > kDescentFramesAfterHold) {
         return;
     }
     const FmpTracks tracks = fmp_tracks(*state);
-    for (int band = 0; band < state->band_count; ++band) {
-        if (tracks.quieter_frames[band] > kQuieterFramesForDescent) {
+    for (int band = 0; band < state->bandCount; ++band) {
+        if (tracks.quieterFrames[band] > kQuieterFramesForDescent) {
             int32_t& floor = tracks.floor[band];
             floor = add32(mul_round_q31(floor, kDescentKeepQ31), mul_round_q31(bands[band], kDescentTakeQ31));
         }
@@ -270,14 +270,14 @@ void AudioFmpInterpolateSpeechMag(AudioFmpState* state, AudioCommonState* common
     pull_floor_down(*state, speech_magnitude);
 
     const int32_t* const floor = fmp_tracks(*state).floor;
-    for (int band = 0; band < state->band_count; ++band) {
-        for (int k = state->band_edges[band]; k < state->band_edges[band + 1]; ++k) {
+    for (int band = 0; band < state->bandCount; ++band) {
+        for (int k = state->bandEdges[band]; k < state->bandEdges[band + 1]; ++k) {
             comfort_level[k] = std::min(floor[band], speech_magnitude[k]);
         }
     }
 
-    const int32_t comfort_db_q15 = smoothed_level_db_q15(*state, comfort_level, &state->comfort_power);
-    const int32_t speech_db_q15 = smoothed_level_db_q15(*state, speech_magnitude, &state->speech_power);
+    const int32_t comfort_db_q15 = smoothed_level_db_q15(*state, comfort_level, &state->comfortPower);
+    const int32_t speech_db_q15 = smoothed_level_db_q15(*state, speech_magnitude, &state->speechPower);
     common->fmpWords.comfortDb_q15 = comfort_db_q15;
     common->fmpWords.speechToFloor_q11 = (speech_db_q15 - comfort_db_q15) >> 4;
 }
@@ -286,17 +286,17 @@ void fmp_track_floor(AudioFmpState& state, AudioCommonState& common, AudioFmpStr
 {
     measure_magnitudes(state, common, para);
     int32_t bands[kFmpWideBands];
-    AudioFmpCalcBandMag(&state, para.nr_magnitude, state.band_count, bands);
+    AudioFmpCalcBandMag(&state, para.nrMagnitude, state.bandCount, bands);
     decide_hold(state, common, para);
 
     start_floor(state, para, bands);
     compare_bands_with_floor(state, para, bands);
     AudioFmpSlowRiseFloorNoise(&state, bands, para.hold);
-    state.frames_since_hold = para.hold != 0 ? 0 : add32(state.frames_since_hold, 1);
+    state.framesSinceHold = para.hold != 0 ? 0 : add32(state.framesSinceHold, 1);
     AudioFmpFastDescendFloorNoise(&state, bands, para.hold);
 
-    const int32_t* const speech = state.anr_on != 0 ? fmp_tracks(state).weighted_speech : para.reference_magnitude;
-    AudioFmpInterpolateSpeechMag(&state, &common, speech, para.comfort_level);
+    const int32_t* const speech = state.anrOn != 0 ? fmp_tracks(state).weightedSpeech : para.referenceMagnitude;
+    AudioFmpInterpolateSpeechMag(&state, &common, speech, para.comfortLevel);
 }
 
 void fmp_track_upper_floor(AudioFmpState& state, const int32_t* upper, int16_t exponent, const AudioFmpStruPara& para)
@@ -304,12 +304,12 @@ void fmp_track_upper_floor(AudioFmpState& state, const int32_t* upper, int16_t e
     if (para.hold != 0) {
         return;
     }
-    int32_t* const magnitudes = para.nr_magnitude;  // the low band is done with them
+    int32_t* const magnitudes = para.nrMagnitude;  // the low band is done with them
     AudioFmpCalcEngAndMag(upper, nullptr, magnitudes, exponent, &para);
     for (int group = 0; group < kFmpUpperGroups; ++group) {
         const int32_t sum = AudioCommonSum32Vec(magnitudes + group * kFmpUpperGroupBins, kFmpUpperGroupBins);
         const int32_t mean = std::max(sum / kFmpUpperGroupBins, 1);
-        int32_t& floor = fmp_wide_tracks(state).upper_floor[group];
+        int32_t& floor = fmp_wide_tracks(state).upperFloor[group];
         floor = mean > floor ? floor + ((mean - floor) >> kUpperRiseShift) : mean;
     }
 }

@@ -48,17 +48,17 @@ void add_noise(int32_t* bin, int32_t magnitude, int phase, int exponent)
 // What bin k is filled with: never more than it held.
 int32_t comfort_magnitude(const AudioFmpState& state, const AudioFmpStruPara& para, int k)
 {
-    const int64_t wanted = int64_t{para.comfort_level[k] >> 1} * (state.comfort_level + 1);
-    return static_cast<int32_t>(std::min<int64_t>(wanted, para.reference_magnitude[k]));
+    const int64_t wanted = int64_t{para.comfortLevel[k] >> 1} * (state.comfortLevel + 1);
+    return static_cast<int32_t>(std::min<int64_t>(wanted, para.referenceMagnitude[k]));
 }
 
 // Behind ANR: noise into the bins of which the canceller left less than half.
 void fill_emptied_bins(const AudioFmpState& state, AudioFmpStruPara& para, int phase_offset, int exponent)
 {
-    for (int k = 0; k <= state.fft_length / 2; ++k) {
-        if (para.reference_magnitude[k] > shl32(para.aec_magnitude[k], 1)) {
+    for (int k = 0; k <= state.fftLength / 2; ++k) {
+        if (para.referenceMagnitude[k] > shl32(para.aecMagnitude[k], 1)) {
             const int32_t magnitude = scale_round_q15(comfort_magnitude(state, para, k), kMax16);
-            add_noise(para.nr_spectrum + 2 * k, magnitude, phase_offset + k, exponent);
+            add_noise(para.nrSpectrum + 2 * k, magnitude, phase_offset + k, exponent);
         }
     }
 }
@@ -67,23 +67,23 @@ void fill_emptied_bins(const AudioFmpState& state, AudioFmpStruPara& para, int p
 // stays above the canceller's, and noise stands in for what it loses.
 void limit_to_canceller(const AudioFmpState& state, AudioFmpStruPara& para, int phase_offset, int exponent)
 {
-    auto& list = *static_cast<FmpScratch*>(para.scratch_base);
+    auto& list = *static_cast<FmpScratch*>(para.scratchBase);
     int count = 0;
-    for (int k = 0; k <= state.fft_length / 2; ++k) {
-        list.numerators[count] = para.aec_magnitude[k];
-        list.denominators[count] = para.nr_magnitude[k];
+    for (int k = 0; k <= state.fftLength / 2; ++k) {
+        list.numerators[count] = para.aecMagnitude[k];
+        list.denominators[count] = para.nrMagnitude[k];
         list.bins[count] = static_cast<int16_t>(k);
-        count += para.aec_magnitude[k] <= para.nr_magnitude[k];
+        count += para.aecMagnitude[k] <= para.nrMagnitude[k];
     }
-    AudioCommonVecvec2sLdivideQ(list.numerators, list.denominators, 15, count, list.ratios_q15);
+    AudioCommonVecvec2sLdivideQ(list.numerators, list.denominators, 15, count, list.ratiosQ15);
 
     for (int i = 0; i < count; ++i) {
         const int k = list.bins[i];
-        int32_t* const bin = para.nr_spectrum + 2 * k;
-        bin[0] = scale_round_q15(bin[0], list.ratios_q15[i]);
-        bin[1] = scale_round_q15(bin[1], list.ratios_q15[i]);
-        if (state.comfort_noise_on == 1) {
-            const int32_t magnitude = scale_round_q15(comfort_magnitude(state, para, k), kMax16 - list.ratios_q15[i]);
+        int32_t* const bin = para.nrSpectrum + 2 * k;
+        bin[0] = scale_round_q15(bin[0], list.ratiosQ15[i]);
+        bin[1] = scale_round_q15(bin[1], list.ratiosQ15[i]);
+        if (state.comfortNoiseOn == 1) {
+            const int32_t magnitude = scale_round_q15(comfort_magnitude(state, para, k), kMax16 - list.ratiosQ15[i]);
             add_noise(bin, magnitude, phase_offset + k, exponent);
         }
     }
@@ -97,8 +97,8 @@ constexpr std::array<int16_t, kFmpPhases> G_AUDIO_COMMON_PHASEPOSITIONSINTAB = p
 void AudioFmpComfortNoise(AudioFmpState* state, const AudioCommonState* common, AudioFmpStruPara* para)
 {
     const int phase_offset = next_phase_offset(*state);
-    if (state->anr_on != 0) {
-        if (common->aecState != 1 && state->comfort_noise_on == 1) {
+    if (state->anrOn != 0) {
+        if (common->aecState != 1 && state->comfortNoiseOn == 1) {
             fill_emptied_bins(*state, *para, phase_offset, common->nrOutExp);
         }
     } else if (common->refQuiet != 1) {
@@ -113,7 +113,7 @@ void fmp_fill_upper_band(AudioFmpState& state, int16_t exponent, int32_t* upper)
     constexpr int kFilledBins = kFmpUpperGroups * kFmpUpperGroupBins;
     std::fill_n(upper, 2 * (kFilledBins + 1), 0);
     for (int k = 0; k < kFilledBins; ++k) {
-        add_noise(upper + 2 * k, fmp_wide_tracks(state).upper_floor[k / kFmpUpperGroupBins],
+        add_noise(upper + 2 * k, fmp_wide_tracks(state).upperFloor[k / kFmpUpperGroupBins],
                   phase_offset + k % kFmpUpperGroupBins, exponent);
     }
 }

@@ -25,10 +25,10 @@ void high_pass(HighPass& filter, uint16_t band, const int16_t* in, int length, i
     const auto& b_q20 = band == kRateIndex16k ? zelvo_hfnr_hpFilterCoefB_16k : zelvo_hfnr_hpFilterCoefB_8k;
     for (int i = 0; i < length; ++i) {
         const int32_t x_q30 = in[i] * 32768;
-        const int64_t y_q50 = int64_t{b_q20[0]} * x_q30 + int64_t{b_q20[1]} * filter.x1_q30 +
-                              int64_t{b_q20[2]} * filter.x2_q30 + int64_t{a_q20[1]} * filter.y1_q30 +
-                              int64_t{a_q20[2]} * filter.y2_q30;
-        filter = {filter.x1_q30, x_q30, filter.y1_q30, sat32(y_q50 >> 20)};
+        const int64_t y_q50 = int64_t{b_q20[0]} * x_q30 + int64_t{b_q20[1]} * filter.x1Q30 +
+                              int64_t{b_q20[2]} * filter.x2Q30 + int64_t{a_q20[1]} * filter.y1Q30 +
+                              int64_t{a_q20[2]} * filter.y2Q30;
+        filter = {filter.x1Q30, x_q30, filter.y1Q30, sat32(y_q50 >> 20)};
         out[i] = sat16(shr_round64(y_q50, 35));
     }
 }
@@ -62,17 +62,17 @@ constinit const std::array<int32_t, 3> zelvo_hfnr_hpFilterCoefB_8k = {507091, -1
 
 void Zelvo_Hfnr_PreProcess(AudioHfnrState* state, const int16_t* const* frames)
 {
-    const int length = state->frame_length;
+    const int length = state->frameLength;
     for (int mic = 0; mic < kMics; ++mic) {
         int16_t filtered[kMaxFrame];
         const int16_t* frame = frames[mic];
         if ((state->params.switches & kHfnrHighPass) != 0) {
-            high_pass(state->high_passes[mic], state->band, frame, length, filtered);
+            high_pass(state->highPasses[mic], state->band, frame, length, filtered);
             frame = filtered;
         }
         AudioCommonFrame(frame, state->histories[mic], 2 * length, length, state->windows[mic]);
     }
-    state->frame_energy = energy_of(state->windows[kMic1] + 2 * length, length);
+    state->frameEnergy = energy_of(state->windows[kMic1] + 2 * length, length);
 }
 
 int32_t Zelvo_hfnr_FFT(int32_t length, int32_t* samples_q16, int32_t* spectrum)
@@ -97,8 +97,8 @@ void zelvo_ssl_snrJudge(LevelTracker* levels, int32_t frame_energy)
 {
     levels->energy = (levels->energy >> 1) + (frame_energy >> 1);
     const int32_t level_db_q15 = add32(AudioCommon10log10(levels->energy), kEnergyToLevelDbQ15);
-    follow(levels->speech_db_q15, levels->frames_below_speech, level_db_q15, +1);
-    follow(levels->noise_db_q15, levels->frames_above_noise, level_db_q15, -1);
+    follow(levels->speechDbQ15, levels->framesBelowSpeech, level_db_q15, +1);
+    follow(levels->noiseDbQ15, levels->framesAboveNoise, level_db_q15, -1);
 }
 
 }  // extern "C"

@@ -189,10 +189,10 @@ int32_t turn_of(int32_t degrees_q5)
 
 void find_steering(AudioHfnrState& state)
 {
-    const int32_t against_pair_q5 = state.steering_degrees_q5 - state.params.angleOffsetDegreesQ5;
+    const int32_t against_pair_q5 = state.steeringDegreesQ5 - state.params.angleOffsetDegreesQ5;
     const int32_t cosines_q31[kPairs] = {
         AudioCommonCos(turn_of(against_pair_q5 >= 0 ? against_pair_q5 : 360 * 32 - against_pair_q5)),
-        AudioCommonSin(turn_of(state.steering_degrees_q5))};
+        AudioCommonSin(turn_of(state.steeringDegreesQ5))};
     const int32_t spacings_q15[kPairs] = {state.params.spacing13MetresQ15, state.params.spacing23MetresQ15};
     for (int bin = 0; bin < state.bins; ++bin) {
         for (int pair = 0; pair < kPairs; ++pair) {
@@ -200,7 +200,7 @@ void find_steering(AudioHfnrState& state)
                 mul_round_q31(zelvo_hfnr_phasic_diff[bin] * spacings_q15[pair], cosines_q31[pair]);
             const int32_t lead = mul_shift(lead_radians_q22, kOneOverPiQ31, 22);  // wraps at a full turn
             // -1.0 would have no conjugate.
-            state.steering_q31[bin][pair] = {AudioCommonCos(lead), std::max(AudioCommonSin(lead), -kMax32)};
+            state.steeringQ31[bin][pair] = {AudioCommonCos(lead), std::max(AudioCommonSin(lead), -kMax32)};
         }
     }
 }
@@ -215,27 +215,27 @@ constinit const std::array<int16_t, 257> zelvo_hfnr_phasic_diff =
 void Zelvo_Hfnr_Mvdr(AudioHfnrState* state, const Spectrum* spectra)
 {
     find_directions(*state);
-    if (state->frame_count == 1) {
+    if (state->frameCount == 1) {
         find_steering(*state);
     }
-    const int32_t share_q20 = state->update_count < kFirstUpdates ? kFirstShareQ20 : kLaterShareQ20;
+    const int32_t share_q20 = state->updateCount < kFirstUpdates ? kFirstShareQ20 : kLaterShareQ20;
     Spectrum& beam = state->beam;
     beam.exponent =
         std::min({spectra[kMic1].exponent, spectra[kMic2].exponent, spectra[kMic3].exponent}) - kBeamHeadroom;
     for (int k = 0; k < state->bins; ++k) {
         const Bin bin = bin_of(spectra, k);
         Covariance& noise = state->noise[k];
-        if (state->noise_frame && state->update_count == 0) {
+        if (state->noiseFrame && state->updateCount == 0) {
             noise = covariance_of(bin);
-        } else if (state->noise_bins[k]) {
+        } else if (state->noiseBins[k]) {
             noise = blended(noise, covariance_of(bin), share_q20);
         }
-        const Complex32 y = steer(noise, state->steering_q31[k], bin, beam.exponent);
+        const Complex32 y = steer(noise, state->steeringQ31[k], bin, beam.exponent);
         beam.words[2 * k] = y.re;
         beam.words[2 * k + 1] = y.im;
     }
-    if (state->noise_frame && state->update_count < kMostUpdates) {
-        ++state->update_count;
+    if (state->noiseFrame && state->updateCount < kMostUpdates) {
+        ++state->updateCount;
     }
 }
 

@@ -41,7 +41,7 @@ int even_shift_for(int64_t size)
 
 void transform_blocks(AudioHfnrState& state)
 {
-    const int length = state.short_fft_length;
+    const int length = state.shortFftLength;
     const int16_t* const window_q15 =
         state.band == kRateIndex16k ? zelvo_hfnr_mvdrWinCoef_16k.data() : zelvo_hfnr_mvdrWinCoef_8k.data();
     int32_t* const windowed = state.direction.buffers[0];
@@ -91,7 +91,7 @@ bool comes_from_elsewhere(int16_t cos13_q15, int16_t cos23_q15, int32_t ratio_q1
 void hfnr::find_directions(AudioHfnrState& state)
 {
     DirectionWork& work = state.direction;
-    const int short_bins = state.short_fft_length / 2 + 1;
+    const int short_bins = state.shortFftLength / 2 + 1;
     transform_blocks(state);
     for (int mic = 0; mic < kMics; ++mic) {
         sum_products(work.blocks[mic], work.blocks[mic], short_bins, work.powers[mic]);
@@ -102,13 +102,13 @@ void hfnr::find_directions(AudioHfnrState& state)
         sum_products(work.blocks[kMic3], work.blocks[pair], short_bins, work.crosses[pair]);
         cosines_q15[pair] = Zelvo_Hfnr_Gcc_Angle(&state, pair, spacings_q15[pair]);
         zelvo_Hfnr_PhaseUnwrapScale(work.crosses[pair].mantissas, short_bins, spacings_q15[pair],
-                                    work.cosines_q15[pair]);
+                                    work.cosinesQ15[pair]);
     }
     const int32_t ratio_q14 = state.params.directionRatioQ14;
-    state.noise_frame = comes_from_elsewhere(cosines_q15[kMic1], cosines_q15[kMic2], ratio_q14);
+    state.noiseFrame = comes_from_elsewhere(cosines_q15[kMic1], cosines_q15[kMic2], ratio_q14);
     for (int bin = 0; bin < state.bins; ++bin) {
-        state.noise_bins[bin] = state.noise_frame && comes_from_elsewhere(work.cosines_q15[kMic1][bin],
-                                                                          work.cosines_q15[kMic2][bin], ratio_q14);
+        state.noiseBins[bin] = state.noiseFrame && comes_from_elsewhere(work.cosinesQ15[kMic1][bin],
+                                                                        work.cosinesQ15[kMic2][bin], ratio_q14);
     }
 }
 
@@ -122,7 +122,7 @@ constinit const std::array<int16_t, 257> zelvo_hfnr_phasic_diff_reciprocal =
 int16_t Zelvo_Hfnr_Gcc_Angle(AudioHfnrState* state, int pair, int32_t spacing_metres_q15)
 {
     DirectionWork& work = state->direction;
-    const int16_t length = state->short_fft_length;
+    const int16_t length = state->shortFftLength;
     int32_t* const phases = work.buffers[0];
     int32_t* const correlation = work.buffers[1];
     zelvo_Hfnr_Gcc_Cxy(work.powers[kMic3].mantissas, work.powers[pair].mantissas, work.crosses[pair].mantissas,

@@ -25,37 +25,37 @@ void find_beam_gains(const AudioHfnrState& state, Frame& frame, Microphone refer
     const int fraction_bits = (state.params.switches & kHfnrHighPass) != 0 ? 9 : 8;
     Zelvo_Hfnr_CalcSpec(&frame.spectra[reference], state.bins, fraction_bits, frame.reference);
     Zelvo_Hfnr_CalcSpec(&state.beam, state.bins, fraction_bits, frame.beam);
-    AudioCommonVecvec2sLdivideQ(frame.beam, frame.reference, 15, state.bins, frame.beam_gains_q15);
+    AudioCommonVecvec2sLdivideQ(frame.beam, frame.reference, 15, state.bins, frame.beamGainsQ15);
 }
 
 void follow_frame_class(AudioHfnrState& state)
 {
-    const auto deepest_q15 = static_cast<int16_t>(state.noise_frame ? state.params.floorDepthQ8 * 128 : 0);
-    state.depth_q15 = add16(mul_q15(state.depth_q15, kKeepQ15), mul_q15(deepest_q15, kTakeQ15));
-    state.keep_q15 = add16(mul_q15(state.keep_q15, kKeepQ15), state.noise_frame ? kTowardsSlowQ15 : kTowardsQuickQ15);
+    const auto deepest_q15 = static_cast<int16_t>(state.noiseFrame ? state.params.floorDepthQ8 * 128 : 0);
+    state.depthQ15 = add16(mul_q15(state.depthQ15, kKeepQ15), mul_q15(deepest_q15, kTakeQ15));
+    state.keepQ15 = add16(mul_q15(state.keepQ15, kKeepQ15), state.noiseFrame ? kTowardsSlowQ15 : kTowardsQuickQ15);
 }
 
 // Returns the mean of the gains.
 int16_t lower_further(AudioHfnrState& state, const int16_t* beam_gains_q15, int16_t* gains_q15)
 {
     const auto floor_q15 = static_cast<int16_t>(state.params.gainFloorQ8 * 128);
-    const auto half_ceiling_q15 = [&](int bin) { return (state.noise_bins[bin] ? floor_q15 : kMax16) >> 1; };
+    const auto half_ceiling_q15 = [&](int bin) { return (state.noiseBins[bin] ? floor_q15 : kMax16) >> 1; };
     int32_t sum = 0;
-    state.further_gains_q15[0] = beam_gains_q15[0];
+    state.furtherGainsQ15[0] = beam_gains_q15[0];
     for (int bin = 1; bin < state.bins; ++bin) {
         // 1.25 G^2 depth + 1 - depth
         const int16_t square_q15 = mul_q15(beam_gains_q15[bin], beam_gains_q15[bin]);
         int16_t wanted_q15 =
-            add16(mul_q15(add16(square_q15, square_q15 / 4), state.depth_q15), sub16(kMax16, state.depth_q15));
+            add16(mul_q15(add16(square_q15, square_q15 / 4), state.depthQ15), sub16(kMax16, state.depthQ15));
         wanted_q15 = std::max(wanted_q15, floor_q15);
         wanted_q15 = std::min(wanted_q15, sat16(half_ceiling_q15(bin) + half_ceiling_q15(bin - 1)));
 
-        int16_t& further_q15 = state.further_gains_q15[bin];
-        further_q15 = add16(mul_q15(state.keep_q15, further_q15), mul_q15(sub16(kMax16, state.keep_q15), wanted_q15));
+        int16_t& further_q15 = state.furtherGainsQ15[bin];
+        further_q15 = add16(mul_q15(state.keepQ15, further_q15), mul_q15(sub16(kMax16, state.keepQ15), wanted_q15));
         gains_q15[bin] = mul_q15(beam_gains_q15[bin], further_q15);
         sum += gains_q15[bin];
     }
-    return sat16(sum >> state.mean_shift);
+    return sat16(sum >> state.meanShift);
 }
 
 // The spectrum carries the noise reducer's gains already: the lower of both is to be the whole.
@@ -71,12 +71,12 @@ void take_out_earlier_gains(const AudioHfnrState& state, const int32_t* earlier_
 
 int16_t hfnr::find_gains(AudioHfnrState& state, Frame& frame, int16_t* gains_q15)
 {
-    Zelvo_HFNR_vecCopyINT16ToINT32(gains_q15, state.bins, frame.limits_q15);
+    Zelvo_HFNR_vecCopyINT16ToINT32(gains_q15, state.bins, frame.limitsQ15);
     find_beam_gains(state, frame, gains_q15[kHfnrSwap] == 1 ? kMic3 : kMic1);
     follow_frame_class(state);
-    const int16_t mean_q15 = lower_further(state, frame.beam_gains_q15, gains_q15);
-    state.mean_gain_q15 = add16(mul_q15(state.mean_gain_q15, kKeepQ15), mul_q15(mean_q15, kTakeQ15));
-    take_out_earlier_gains(state, frame.limits_q15, gains_q15);
+    const int16_t mean_q15 = lower_further(state, frame.beamGainsQ15, gains_q15);
+    state.meanGainQ15 = add16(mul_q15(state.meanGainQ15, kKeepQ15), mul_q15(mean_q15, kTakeQ15));
+    take_out_earlier_gains(state, frame.limitsQ15, gains_q15);
     return mean_q15;
 }
 

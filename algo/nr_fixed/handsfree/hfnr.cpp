@@ -27,15 +27,15 @@ int32_t check_params(const AudioHfnrParams& params)
 {
     const struct {
         bool bad;
-        AudioHfnrCode code;
-    } rules[] = {{params.switches > 15, kHfnrBadSwitches},
-                 {params.angleDegrees > 359, kHfnrBadAngle},
-                 {params.unusedAngle > 180 * 32, kHfnrBadUnusedAngle},
-                 {params.spacing13MetresQ15 > q15(0.3), kHfnrBadSpacing},
-                 {params.spacing23MetresQ15 > q15(0.2), kHfnrBadSpacing},
-                 {params.directionRatioQ14 > qn(1, 14), kHfnrBadDirectionRatio},
-                 {params.unusedRatio > qn(1, 14), kHfnrBadUnusedRatio},
-                 {std::abs(params.angleOffsetDegreesQ5) > 45 * 32, kHfnrBadAngleOffset}};
+        HfnrCode code;
+    } rules[] = {{params.switches > 15, kHfnrSwitchesOutOfRange},
+                 {params.angleDegrees > 359, kHfnrAngleOutOfRange},
+                 {params.unusedAngle > 180 * 32, kHfnrUnusedAngleOutOfRange},
+                 {params.spacing13MetresQ15 > q15(0.3), kHfnrSpacingOutOfRange},
+                 {params.spacing23MetresQ15 > q15(0.2), kHfnrSpacingOutOfRange},
+                 {params.directionRatioQ14 > qn(1, 14), kHfnrDirectionRatioOutOfRange},
+                 {params.unusedRatio > qn(1, 14), kHfnrUnusedRatioOutOfRange},
+                 {std::abs(params.angleOffsetDegreesQ5) > 45 * 32, kHfnrAngleOffsetOutOfRange}};
     for (const auto& rule : rules) {
         if (rule.bad) {
             return rule.code;
@@ -46,9 +46,8 @@ int32_t check_params(const AudioHfnrParams& params)
 
 bool guards_intact(const AudioHfnrState& state)
 {
-    const uint32_t guards[] = {state.head_guards[0],     state.head_guards[1],    state.history_guard,
-                               state.guard_before_gains, state.guard_after_gains, state.work_guard,
-                               state.tail_guard};
+    const uint32_t guards[] = {state.headGuards[0],   state.headGuards[1], state.historyGuard, state.guardBeforeGains,
+                               state.guardAfterGains, state.workGuard,     state.tailGuard};
     return std::ranges::all_of(guards, [](uint32_t guard) { return guard == kGuard; });
 }
 
@@ -56,34 +55,34 @@ int32_t check_frame(const AudioHfnrState* state, const int16_t* const (&frames)[
                     const void* scratch)
 {
     if (state == nullptr) {
-        return kHfnrNullState;
+        return kHfnrNoState;
     }
     if (scratch == nullptr) {
-        return kHfnrNullScratch;
+        return kHfnrNoScratch;
     }
     if (std::ranges::count(frames, nullptr) > 0) {
-        return kHfnrNullFrame;
+        return kHfnrNoFrame;
     }
     if (gains == nullptr) {
-        return kHfnrNullGains;
+        return kHfnrNoGains;
     }
     if (misaligned(state, 8)) {
         return kHfnrMisalignedState;
     }
-    return guards_intact(*state) ? 0 : kHfnrGuardBroken;
+    return guards_intact(*state) ? 0 : kHfnrGuardDamaged;
 }
 
 bool beam_runs(const AudioHfnrState& state)
 {
-    return (state.params.switches & kHfnrBeam) != 0 && state.steering_degrees_q5 != kNoAngle;
+    return (state.params.switches & kHfnrBeam) != 0 && state.steeringDegreesQ5 != kNoAngle;
 }
 
 void transform(const AudioHfnrState& state, Frame& frame)
 {
     const int16_t* const window_q15 = fixed_frame::geometry(state.band).analysis30_q15;
     for (int mic = 0; mic < kMics; ++mic) {
-        AudioCommonWindowPre(state.windows[mic], window_q15, state.window_length, state.fft_length, frame.windowed);
-        frame.spectra[mic].exponent = Zelvo_hfnr_FFT(state.fft_length, frame.windowed, frame.spectra[mic].words);
+        AudioCommonWindowPre(state.windows[mic], window_q15, state.windowLength, state.fftLength, frame.windowed);
+        frame.spectra[mic].exponent = Zelvo_hfnr_FFT(state.fftLength, frame.windowed, frame.spectra[mic].words);
     }
 }
 
@@ -93,31 +92,31 @@ extern "C" {
 
 void zelvo_HFNR_InitMemDetect(AudioHfnrState* state)
 {
-    state->head_guards[0] = state->head_guards[1] = state->history_guard = kGuard;
-    state->guard_before_gains = state->guard_after_gains = state->work_guard = state->tail_guard = kGuard;
+    state->headGuards[0] = state->headGuards[1] = state->historyGuard = kGuard;
+    state->guardBeforeGains = state->guardAfterGains = state->workGuard = state->tailGuard = kGuard;
 }
 
 int32_t AudioHfnrInit(AudioHfnrState* state, uint16_t band)
 {
     if (state == nullptr) {
-        return kHfnrNullState;
+        return kHfnrNoState;
     }
     if (band > kRateIndex16k) {
-        return kHfnrBadBand;
+        return kHfnrBadBandIndex;
     }
     std::memset(static_cast<void*>(state), 0, kAudioHfnrStateBytes);
     const fixed_frame::Geometry& geometry = fixed_frame::geometry(band);
     state->band = band;
-    state->window_length = geometry.win30_len;
-    state->frame_length = geometry.frame_len;
-    state->fft_length = geometry.fft_len;
-    state->short_fft_length = geometry.fft_len / 2;
+    state->windowLength = geometry.win30_len;
+    state->frameLength = geometry.frame_len;
+    state->fftLength = geometry.fft_len;
+    state->shortFftLength = geometry.fft_len / 2;
     state->bins = static_cast<int16_t>(geometry.fft_len / 2 + 1);
-    state->mean_shift = band == kRateIndex16k ? 8 : 7;
-    state->steering_degrees_q5 = kNoAngle;
-    std::ranges::fill(state->further_gains_q15, kMax16);
-    state->mean_gain_q15 = kMax16;
-    state->keep_q15 = kFirstKeepQ15;
+    state->meanShift = band == kRateIndex16k ? 8 : 7;
+    state->steeringDegreesQ5 = kNoAngle;
+    std::ranges::fill(state->furtherGainsQ15, kMax16);
+    state->meanGainQ15 = kMax16;
+    state->keepQ15 = kFirstKeepQ15;
     zelvo_HFNR_InitMemDetect(state);
     return 0;
 }
@@ -125,20 +124,20 @@ int32_t AudioHfnrInit(AudioHfnrState* state, uint16_t band)
 int32_t AudioHfnrSetParams(AudioHfnrState* state, const AudioHfnrParams* params)
 {
     if (state == nullptr) {
-        return kHfnrNullState;
+        return kHfnrNoState;
     }
     if (params == nullptr) {
-        return kHfnrNullParams;
+        return kHfnrNoParams;
     }
     if (state->band > kRateIndex16k) {
-        return kHfnrBadBand;
+        return kHfnrBadBandIndex;
     }
     if (const int32_t code = check_params(*params); code != 0) {
         return code;
     }
     state->params = *params;
     if ((params->switches & kHfnrNoAngle) != kHfnrNoAngle) {
-        state->steering_degrees_q5 = static_cast<int16_t>(params->angleDegrees * 32);
+        state->steeringDegreesQ5 = static_cast<int16_t>(params->angleDegrees * 32);
     }
     return 0;
 }
@@ -146,10 +145,10 @@ int32_t AudioHfnrSetParams(AudioHfnrState* state, const AudioHfnrParams* params)
 int32_t AudioHfnrGetParams(const AudioHfnrState* state, AudioHfnrParams* params)
 {
     if (state == nullptr) {
-        return kHfnrNullState;
+        return kHfnrNoState;
     }
     if (params == nullptr) {
-        return kHfnrNullParams;
+        return kHfnrNoParams;
     }
     // What is never read stays the caller's: another reducer may have its own there.
     AudioHfnrParams stored = state->params;
@@ -169,10 +168,10 @@ int32_t AudioHfnrApply(AudioHfnrState* state, const int16_t* mic1, const int16_t
     if (trace != nullptr) {
         AudioMaintainTraceInit(trace);
     }
-    state->frame_count += state->frame_count < kLastFrameCount ? 1 : 0;
+    state->frameCount += state->frameCount < kLastFrameCount ? 1 : 0;
 
     Zelvo_Hfnr_PreProcess(state, frames);
-    zelvo_ssl_snrJudge(&state->levels, state->frame_energy);
+    zelvo_ssl_snrJudge(&state->levels, state->frameEnergy);
     int16_t frame_mean_q15 = kMax16;
     if (beam_runs(*state)) {
         Frame& frame = *aligned_work<Frame>(scratch);
@@ -180,14 +179,14 @@ int32_t AudioHfnrApply(AudioHfnrState* state, const int16_t* mic1, const int16_t
         Zelvo_Hfnr_Mvdr(state, frame.spectra);
         frame_mean_q15 = find_gains(*state, frame, gains);
     }
-    if (!beam_runs(*state) || state->update_count < kUpdatesBeforeGains) {
+    if (!beam_runs(*state) || state->updateCount < kUpdatesBeforeGains) {
         std::fill_n(gains, state->bins, kMax16);
-        state->mean_gain_q15 = kMax16;
+        state->meanGainQ15 = kMax16;
     }
     if (mean_gain != nullptr) {
-        *mean_gain = state->mean_gain_q15;
+        *mean_gain = state->meanGainQ15;
     }
-    gains[kHfnrWord] = frame_mean_q15 > kMostlyKeptQ15 || state->levels.speech_db_q15 < kLoudSpeechDbQ15 ? 1 : 0;
+    gains[kHfnrWord] = frame_mean_q15 > kMostlyKeptQ15 || state->levels.speechDbQ15 < kLoudSpeechDbQ15 ? 1 : 0;
     return 0;
 }
 

@@ -23,22 +23,22 @@ struct AudioMaintainTrace;
 
 constexpr uint32_t kAudioHfnrStateBytes = 57840;
 
-enum AudioHfnrCode : int32_t {
-    kHfnrNullState = -1,
-    kHfnrNullParams = -2,
-    kHfnrNullScratch = -3,
-    kHfnrNullFrame = -4,
-    kHfnrNullGains = -5,
-    kHfnrBadBand = -6,
+enum HfnrCode : int32_t {
+    kHfnrNoState = -1,
+    kHfnrNoParams = -2,
+    kHfnrNoScratch = -3,
+    kHfnrNoFrame = -4,
+    kHfnrNoGains = -5,
+    kHfnrBadBandIndex = -6,
     kHfnrMisalignedState = -7,
-    kHfnrBadSpacing = -8,
-    kHfnrBadSwitches = -9,
-    kHfnrBadAngle = -13,
-    kHfnrBadUnusedAngle = -14,
-    kHfnrBadDirectionRatio = -15,
-    kHfnrBadUnusedRatio = -16,
-    kHfnrGuardBroken = -17,
-    kHfnrBadAngleOffset = -18,
+    kHfnrSpacingOutOfRange = -8,
+    kHfnrSwitchesOutOfRange = -9,
+    kHfnrAngleOutOfRange = -13,
+    kHfnrUnusedAngleOutOfRange = -14,
+    kHfnrDirectionRatioOutOfRange = -15,
+    kHfnrUnusedRatioOutOfRange = -16,
+    kHfnrGuardDamaged = -17,
+    kHfnrAngleOffsetOutOfRange = -18,
 };
 
 enum AudioHfnrSwitch : uint16_t {

@@ -49,22 +49,22 @@ struct Covariance {
 };
 
 struct HighPass {
-    int32_t x2_q30, x1_q30, y2_q30, y1_q30;
+    int32_t x2Q30, x1Q30, y2Q30, y1Q30;
 };
 
 struct LevelTracker {
     int32_t energy;
-    int32_t frames_below_speech;
-    int32_t frames_above_noise;
-    int32_t speech_db_q15;
-    int32_t noise_db_q15;
+    int32_t framesBelowSpeech;
+    int32_t framesAboveNoise;
+    int32_t speechDbQ15;
+    int32_t noiseDbQ15;
 };
 
 struct DirectionWork {
     ShortSpectrum blocks[kMics][kShortBlocks];
     ScaledBins<1> powers[kMics];
     ScaledBins<2> crosses[kPairs];
-    int16_t cosines_q15[kPairs][kMaxBins];
+    int16_t cosinesQ15[kPairs][kMaxBins];
     int32_t buffers[2][kMaxShortFft + 2];
 };
 
@@ -74,49 +74,49 @@ struct Frame {
     int32_t windowed[kMaxFft + 2];
     int32_t reference[kMaxBins];  // magnitudes
     int32_t beam[kMaxBins];
-    int32_t limits_q15[kMaxBins];
-    int16_t beam_gains_q15[kMaxBins];
+    int32_t limitsQ15[kMaxBins];
+    int16_t beamGainsQ15[kMaxBins];
 };
 
 }  // namespace hfnr
 
 struct alignas(8) AudioHfnrState {
-    uint32_t head_guards[2];
-    uint32_t frame_count;
-    int16_t window_length;  // 30 ms
-    int16_t frame_length;
+    uint32_t headGuards[2];
+    uint32_t frameCount;
+    int16_t windowLength;  // 30 ms
+    int16_t frameLength;
     int16_t histories[hfnr::kMics][2 * hfnr::kMaxFrame];
-    uint32_t history_guard;
+    uint32_t historyGuard;
 
     AudioHfnrParams params;
     uint16_t band;
-    hfnr::HighPass high_passes[hfnr::kMics];
-    int32_t frame_energy;  // of microphone 1
-    int16_t update_count;  // of the noise covariance
-    int16_t steering_degrees_q5;
-    int16_t fft_length;
+    hfnr::HighPass highPasses[hfnr::kMics];
+    int32_t frameEnergy;  // of microphone 1
+    int16_t updateCount;  // of the noise covariance
+    int16_t steeringDegreesQ5;
+    int16_t fftLength;
     int16_t bins;
-    int16_t short_fft_length;
+    int16_t shortFftLength;
     hfnr::Covariance noise[hfnr::kMaxBins];
-    hfnr::Complex32 steering_q31[hfnr::kMaxBins][hfnr::kPairs];  // microphone 3 has 1
-    bool noise_frame;
+    hfnr::Complex32 steeringQ31[hfnr::kMaxBins][hfnr::kPairs];  // microphone 3 has 1
+    bool noiseFrame;
 
-    uint32_t guard_before_gains;
-    int16_t further_gains_q15[hfnr::kMaxBins];  // beyond the beam's, smoothed
-    int16_t mean_gain_q15;
-    int16_t depth_q15;
-    int16_t keep_q15;  // of the further gains
-    int16_t mean_shift;
-    uint32_t guard_after_gains;
+    uint32_t guardBeforeGains;
+    int16_t furtherGainsQ15[hfnr::kMaxBins];  // beyond the beam's, smoothed
+    int16_t meanGainQ15;
+    int16_t depthQ15;
+    int16_t keepQ15;  // of the further gains
+    int16_t meanShift;
+    uint32_t guardAfterGains;
 
     hfnr::LevelTracker levels;
     hfnr::DirectionWork direction;
-    bool noise_bins[hfnr::kMaxBins];  // of a noise frame, those that come from elsewhere too
-    uint32_t work_guard;
+    bool noiseBins[hfnr::kMaxBins];  // of a noise frame, those that come from elsewhere too
+    uint32_t workGuard;
 
     int16_t windows[hfnr::kMics][hfnr::kMaxFft];  // 30 ms, then zeros
     hfnr::Spectrum beam;
-    uint32_t tail_guard;
+    uint32_t tailGuard;
 };
 static_assert(sizeof(AudioHfnrState) <= kAudioHfnrStateBytes);
 
@@ -148,7 +148,7 @@ void Zelvo_Hfnr_Mvdr(AudioHfnrState* state, const hfnr::Spectrum* spectra);
 
 namespace hfnr {
 
-// Sets noise_frame and noise_bins.
+// Sets noiseFrame and noiseBins.
 void find_directions(AudioHfnrState& state);
 
 // From the beam to the gains of the caller's record. Returns their mean before the caller's limit.

@@ -30,7 +30,7 @@ std::vector<Signal> from(int degrees, const Signal& source, int rate)
 }
 
 struct Beam {
-    explicit Beam(const AudioHfnrParams& params = kParams, uint16_t band = 1) : frame_length(80u << band)
+    explicit Beam(const AudioHfnrParams& params = kParams, uint16_t band = 1) : frameLength(80u << band)
     {
         EXPECT_EQ(AudioHfnrInit(state, band), 0);
         EXPECT_EQ(AudioHfnrSetParams(state, &params), 0);
@@ -40,7 +40,7 @@ struct Beam {
     double play(const std::vector<Signal>& heard, int16_t earlier_gain_q15 = 32767)
     {
         const std::vector<int16_t> mics[] = {to_int16(heard[0]), to_int16(heard[1]), to_int16(heard[2])};
-        for (size_t at = 0; at + frame_length <= mics[0].size(); at += frame_length) {
+        for (size_t at = 0; at + frameLength <= mics[0].size(); at += frameLength) {
             std::fill_n(gains, kHfGainBins, earlier_gain_q15);
             EXPECT_EQ(
                 AudioHfnrApply(state, &mics[0][at], &mics[1][at], &mics[2][at], gains, nullptr, &scratch, nullptr), 0);
@@ -55,7 +55,7 @@ struct Beam {
     AudioHfnrState* const state = reinterpret_cast<AudioHfnrState*>(memory.data());
     alignas(8) hfnr::Frame scratch;
     int16_t gains[kHfGainWords] = {};
-    size_t frame_length;
+    size_t frameLength;
     Crc32 checksum;
 };
 
@@ -91,8 +91,8 @@ TEST(HandsFreeBeam, FindsTheDirectionOfTheFrameAndOfEachBin)
         beam.play(from(degrees, noise(16000, 0.1, 1, -30), 16000));
         EXPECT_NEAR(Zelvo_Hfnr_Gcc_Angle(beam.state, 0, kParams.spacing13MetresQ15), cos13 * 32768, 700) << degrees;
         EXPECT_NEAR(Zelvo_Hfnr_Gcc_Angle(beam.state, 1, kParams.spacing23MetresQ15), cos23 * 32768, 700) << degrees;
-        EXPECT_NEAR(beam.state->direction.cosines_q15[0][200], cos13 * 32768, 1500) << "three turns unwrapped";
-        EXPECT_EQ(beam.state->noise_frame, degrees == 0 || degrees == 270);
+        EXPECT_NEAR(beam.state->direction.cosinesQ15[0][200], cos13 * 32768, 1500) << "three turns unwrapped";
+        EXPECT_EQ(beam.state->noiseFrame, degrees == 0 || degrees == 270);
     }
     const int32_t cross[] = {1000, 0, 1000, 10};
     int16_t cosines_q15[3];
@@ -211,15 +211,15 @@ TEST(HandsFreeBeam, PassesATalkerBetweenTheAxesAndHonoursTheOffset)
 TEST(HandsFreeBeam, RefusesWhatIsOutOfRangeAndKeepsWhatItHad)
 {
     using Params = AudioHfnrParams;
-    const std::pair<std::function<void(Params&)>, AudioHfnrCode> cases[] = {
-        {[](Params& p) { p.switches = 16; }, kHfnrBadSwitches},
-        {[](Params& p) { p.angleDegrees = 360, p.spacing13MetresQ15 = 9831; }, kHfnrBadAngle},
-        {[](Params& p) { p.unusedAngle = 5761; }, kHfnrBadUnusedAngle},
-        {[](Params& p) { p.spacing13MetresQ15 = 9831; }, kHfnrBadSpacing},
-        {[](Params& p) { p.spacing23MetresQ15 = 6555; }, kHfnrBadSpacing},
-        {[](Params& p) { p.directionRatioQ14 = 16385; }, kHfnrBadDirectionRatio},
-        {[](Params& p) { p.unusedRatio = 16385; }, kHfnrBadUnusedRatio},
-        {[](Params& p) { p.angleOffsetDegreesQ5 = -1441; }, kHfnrBadAngleOffset}};
+    const std::pair<std::function<void(Params&)>, HfnrCode> cases[] = {
+        {[](Params& p) { p.switches = 16; }, kHfnrSwitchesOutOfRange},
+        {[](Params& p) { p.angleDegrees = 360, p.spacing13MetresQ15 = 9831; }, kHfnrAngleOutOfRange},
+        {[](Params& p) { p.unusedAngle = 5761; }, kHfnrUnusedAngleOutOfRange},
+        {[](Params& p) { p.spacing13MetresQ15 = 9831; }, kHfnrSpacingOutOfRange},
+        {[](Params& p) { p.spacing23MetresQ15 = 6555; }, kHfnrSpacingOutOfRange},
+        {[](Params& p) { p.directionRatioQ14 = 16385; }, kHfnrDirectionRatioOutOfRange},
+        {[](Params& p) { p.unusedRatio = 16385; }, kHfnrUnusedRatioOutOfRange},
+        {[](Params& p) { p.angleOffsetDegreesQ5 = -1441; }, kHfnrAngleOffsetOutOfRange}};
     Beam beam;
     for (const auto& [change, code] : cases) {
         Params params = kParams;
@@ -231,17 +231,16 @@ TEST(HandsFreeBeam, RefusesWhatIsOutOfRangeAndKeepsWhatItHad)
     ASSERT_EQ(AudioHfnrGetParams(beam.state, &kept), 0);
     EXPECT_EQ(std::exchange(reinterpret_cast<uint8_t*>(&kept)[offsetof(Params, unread)], 0), 7);
     EXPECT_EQ(std::memcmp(&kept, &kParams, sizeof kept), 0);
-    EXPECT_EQ(AudioHfnrInit(beam.state, 2), kHfnrBadBand);
+    EXPECT_EQ(AudioHfnrInit(beam.state, 2), kHfnrBadBandIndex);
 
     const int16_t frame[160] = {};
-    EXPECT_EQ(AudioHfnrApply(beam.state, frame, nullptr, frame, beam.gains, nullptr, nullptr, nullptr),
-              kHfnrNullScratch);
+    EXPECT_EQ(AudioHfnrApply(beam.state, frame, nullptr, frame, beam.gains, nullptr, nullptr, nullptr), kHfnrNoScratch);
     EXPECT_EQ(AudioHfnrApply(beam.state, frame, nullptr, frame, beam.gains, nullptr, &beam.scratch, nullptr),
-              kHfnrNullFrame);
-    beam.state->work_guard = 0;
+              kHfnrNoFrame);
+    beam.state->workGuard = 0;
     EXPECT_EQ(AudioHfnrApply(beam.state, frame, frame, frame, beam.gains, nullptr, &beam.scratch, nullptr),
-              kHfnrGuardBroken);
-    EXPECT_EQ(beam.state->frame_count, 0u);
+              kHfnrGuardDamaged);
+    EXPECT_EQ(beam.state->frameCount, 0u);
 }
 
 TEST(HandsFreeBeam, PowersAndTablesHaveTheirValues)

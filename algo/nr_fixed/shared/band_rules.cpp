@@ -225,12 +225,12 @@ void smooth_over_time_and_bands(int32_t* memory, const int32_t* fresh, int n, in
 void restart_if_stalled(SteadyCount& count)
 {
     // A count at its limit stands still without having stalled.
-    const bool stalled = count.frames == count.previous_frames && count.frames != kMax16;
-    count.stalled_frames = stalled ? add16(count.stalled_frames, 1) : int16_t{0};
-    if (count.stalled_frames > kMostStalledFrames) {
+    const bool stalled = count.frames == count.previousFrames && count.frames != kMax16;
+    count.stalledFrames = stalled ? add16(count.stalledFrames, 1) : int16_t{0};
+    if (count.stalledFrames > kMostStalledFrames) {
         count = {};
     }
-    count.previous_frames = count.frames;
+    count.previousFrames = count.frames;
 }
 
 void follow_background(int32_t* background_db_q15, const int32_t* levels_db_q15)
@@ -258,7 +258,7 @@ void start_minima(const Minima& minima, bool tonal)
         minima.slow[b] = minima.window[b] = tonal ? kMinimumUnderTone : minima.smoothed[b];
     }
     for (int slot = 0; slot < kAnrStoredMinima; ++slot) {
-        std::copy_n(minima.slow, minima.bands, minima.stored + slot * minima.row_words);
+        std::copy_n(minima.slow, minima.bands, minima.stored + slot * minima.rowWords);
     }
 }
 
@@ -277,17 +277,17 @@ void track_minima(const Minima& minima, int first_rising, int32_t rise_q15)
 
 void advance_window(const Minima& minima)
 {
-    if (++*minima.window_frames < kWindowFrames) {
+    if (++*minima.windowFrames < kWindowFrames) {
         return;
     }
-    *minima.window_frames = 0;
-    std::copy_n(minima.window, minima.bands, minima.stored + *minima.slot * minima.row_words);
+    *minima.windowFrames = 0;
+    std::copy_n(minima.window, minima.bands, minima.stored + *minima.slot * minima.rowWords);
     *minima.slot = static_cast<int16_t>((*minima.slot + 1) % kAnrStoredMinima);
 
     std::copy_n(minima.stored, minima.bands, minima.slow);
     for (int slot = 1; slot < kAnrStoredMinima; ++slot) {
         for (int b = 0; b < minima.bands; ++b) {
-            minima.slow[b] = std::min(minima.slow[b], minima.stored[slot * minima.row_words + b]);
+            minima.slow[b] = std::min(minima.slow[b], minima.stored[slot * minima.rowWords + b]);
         }
     }
     std::copy_n(minima.smoothed, minima.bands, minima.window);

@@ -90,8 +90,8 @@ void smooth_over_time_and_bands(int32_t* memory, const int32_t* fresh, int n, in
 // Counts frames at the background's level. Any other frame leaves the count alone, but six in a row restart it.
 struct SteadyCount {
     int16_t frames;
-    int16_t previous_frames;
-    int16_t stalled_frames;
+    int16_t previousFrames;
+    int16_t stalledFrames;
 };
 void restart_if_stalled(SteadyCount& count);
 // Follows the four levels by a fifth of the way, but not below -25 dB.
@@ -106,8 +106,8 @@ struct Minima {
     int32_t* slow;      // the minimum of 1.2 s
     int32_t* window;    // of the running window
     int32_t* stored;    // of the last eight windows, a row for each
-    int row_words;
-    int16_t* window_frames;
+    int rowWords;
+    int16_t* windowFrames;
     int16_t* slot;
 };
 

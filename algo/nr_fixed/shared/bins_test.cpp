@@ -59,7 +59,7 @@ struct Tracker {
     {
         for_each_frame(sound, {}, [&](AudioCommonState& common) {
             const int16_t extend = 1;
-            pitch = AudioCommonHarmonicsTracking(256, 512, &voicing_q15, &peak_q15, 14746, 362, &upper_flagged, &extend,
+            pitch = AudioCommonHarmonicsTracking(256, 512, &voicingQ15, &peakQ15, 14746, 362, &upperFlagged, &extend,
                                                  history.data(), nullptr, common.micAmplitude, flags.data(),
                                                  update_level, scratch.data());
         });
@@ -67,9 +67,9 @@ struct Tracker {
     Words history = Words(kHarmonicsHistoryWords, kHarmonicsFirstEvidence);
     Words scratch = Words(512 + kHarmonicsScratchWords, 77);
     Flags flags = Flags(256);
-    int32_t voicing_q15 = 0;
-    int16_t peak_q15 = 0;
-    int16_t upper_flagged = 0;
+    int32_t voicingQ15 = 0;
+    int16_t peakQ15 = 0;
+    int16_t upperFlagged = 0;
     int16_t pitch = 0;
 };
 
@@ -86,24 +86,24 @@ TEST(Harmonics, TracksAVowelAndFlagsItsHarmonics)
         Tracker tracker;
         tracker.hear(vowel(8000.0 / period));
         EXPECT_EQ(tracker.pitch, period + 1);
-        EXPECT_GT(tracker.voicing_q15, fix::q15(0.18));
-        EXPECT_EQ(tracker.upper_flagged, 1);
+        EXPECT_GT(tracker.voicingQ15, fix::q15(0.18));
+        EXPECT_EQ(tracker.upperFlagged, 1);
         for (const double harmonic : {2, 5, 9, 20}) {
             EXPECT_EQ(tracker.flags[std::lround(harmonic * 256 / period)], 1) << period << " " << harmonic;
             EXPECT_EQ(tracker.flags[std::lround((harmonic + 0.5) * 256 / period)], 0);
         }
         EXPECT_THAT(std::span(tracker.scratch).first(512), Each(77));
 
-        const int32_t voicing_q15 = tracker.voicing_q15;
+        const int32_t voicing_q15 = tracker.voicingQ15;
         tracker.hear(noise(kRate, 0.2, 2, -40), 0);
         EXPECT_THAT(tracker.flags, Each(0));
-        EXPECT_EQ(tracker.voicing_q15, voicing_q15);
-        EXPECT_EQ(tracker.upper_flagged, 1);
+        EXPECT_EQ(tracker.voicingQ15, voicing_q15);
+        EXPECT_EQ(tracker.upperFlagged, 1);
 
         for (const Signal& no_voice : {noise(kRate, 0.2, 3, -40), silence(kRate, 0.2)}) {
             tracker.hear(no_voice);
-            EXPECT_LT(tracker.voicing_q15, fix::q15(0.12));
-            EXPECT_EQ(tracker.upper_flagged, 0);
+            EXPECT_LT(tracker.voicingQ15, fix::q15(0.12));
+            EXPECT_EQ(tracker.upperFlagged, 0);
         }
     }
 }
@@ -128,21 +128,21 @@ TEST(Harmonics, ARunStaysOnlyIfItAndANeighbourStandOut)
 }
 
 struct Smoother {
-    // Leaves the new gains in `gains_q15`.
+    // Leaves the new gains in `gainsQ15`.
     void run(const Words& magnitudes, int16_t gain_q15, int16_t snr_class = 0)
     {
-        gains_q15.assign(256, gain_q15);
-        AudioCommonTcs(frames.common(), 256, 512, 8000, 1, snr_class, residual.data(), &noise_type, low.data(),
-                       full.data(), 0, 500, magnitudes.data(), Words(256, 10000).data(), prior_q15.data(),
-                       Words(256, 32768).data(), gains_q15.data(), scratch.data(), 0);
+        gainsQ15.assign(256, gain_q15);
+        AudioCommonTcs(frames.common(), 256, 512, 8000, 1, snr_class, residual.data(), &noiseType, low.data(),
+                       full.data(), 0, 500, magnitudes.data(), Words(256, 10000).data(), priorQ15.data(),
+                       Words(256, 32768).data(), gainsQ15.data(), scratch.data(), 0);
     }
-    double magnitude(int k) const { return 10000 * std::sqrt(prior_q15[k] / 32768.0); }
+    double magnitude(int k) const { return 10000 * std::sqrt(priorQ15[k] / 32768.0); }
 
     fixed_frame::TestFrames frames;
     Words low = Words(kTcsLowBandWords), full = Words(kTcsFullBandWords), scratch = Words(512 + kTcsScratchWords);
-    Words residual = Words(257), prior_q15 = Words(256);
-    Flags gains_q15;
-    int16_t noise_type = 0;
+    Words residual = Words(257), priorQ15 = Words(256);
+    Flags gainsQ15;
+    int16_t noiseType = 0;
 };
 
 TEST(CepstralSmoothing, KeepsEnvelopeAndPitchAndTakesLonePeaks)
@@ -152,11 +152,11 @@ TEST(CepstralSmoothing, KeepsEnvelopeAndPitchAndTakesLonePeaks)
     smoother.run(magnitudes, 16384);
     for (const int k : {2, 30, 90, 128, 200}) {
         EXPECT_NEAR(smoother.magnitude(k) / 40000, 1, 0.03) << k;
-        EXPECT_NEAR(smoother.gains_q15[k] / 32768.0, 16.0 / 17, 0.005) << k;
+        EXPECT_NEAR(smoother.gainsQ15[k] / 32768.0, 16.0 / 17, 0.005) << k;
     }
-    EXPECT_EQ(smoother.gains_q15[1], 500);
+    EXPECT_EQ(smoother.gainsQ15[1], 500);
     EXPECT_THAT(smoother.residual, Each(40000));
-    EXPECT_EQ(smoother.noise_type, kNoiseUndecided);
+    EXPECT_EQ(smoother.noiseType, kNoiseUndecided);
 
     magnitudes[40] = magnitudes[180] = 800000;
     smoother.run(magnitudes, 16384);
@@ -177,7 +177,7 @@ TEST(CepstralSmoothing, EmptyBinsNeitherOpenTheGainsNorSpoilLaterFrames)
 {
     Smoother smoother;
     smoother.run(Words(257, 0), 16384, 1);
-    EXPECT_THAT(smoother.gains_q15, Each(500));
+    EXPECT_THAT(smoother.gainsQ15, Each(500));
     Words magnitudes(257, 80000);
     magnitudes[0] = magnitudes[60] = 0;
     smoother.run(magnitudes, 16384, 1);

@@ -32,8 +32,8 @@ constexpr int32_t kLargestLogQ16 = qn(40.0, 16);
 
 struct Scratch {
     int32_t speech[2 * cepstrum::kBins];  // the estimate, then its smoothed form
-    int32_t log_spectrum_q16[cepstrum::kWords];
-    int32_t low_band_q16[cepstrum::kWords];
+    int32_t logSpectrumQ16[cepstrum::kWords];
+    int32_t lowBandQ16[cepstrum::kWords];
     int32_t work[cepstrum::kWorkWords];
 };
 static_assert(sizeof(Scratch) <= kTcsScratchWords * sizeof(int32_t));
@@ -67,8 +67,8 @@ void magnitudes_of_log_spectrum(const int32_t* log_spectrum_q16, int fraction_bi
 // low_band_memory_q16 may be null.
 void smooth_lower_half(Scratch& scratch, int32_t* memory_q16, int32_t* low_band_memory_q16, int32_t pitch_peak_q16)
 {
-    int32_t* const full = scratch.log_spectrum_q16;
-    int32_t* const low = scratch.low_band_q16;
+    int32_t* const full = scratch.logSpectrumQ16;
+    int32_t* const low = scratch.lowBandQ16;
     cepstrum::log_spectrum(scratch.speech, kLowerFractionBits, full);
     if (low_band_memory_q16 != nullptr) {
         std::copy_n(full, 2 * kTcsLowBandWords, low);
@@ -89,10 +89,10 @@ void smooth_lower_half(Scratch& scratch, int32_t* memory_q16, int32_t* low_band_
 void smooth_upper_half(Scratch& scratch, int32_t* memory_q16, int32_t pitch_peak_q16)
 {
     int32_t* const speech = scratch.speech + cepstrum::kBins;
-    cepstrum::log_spectrum(speech, kUpperFractionBits, scratch.log_spectrum_q16);
-    smooth_log_spectrum(scratch.log_spectrum_q16, cepstrum::kBins, memory_q16, kFirstPitchQuefrency, pitch_peak_q16,
+    cepstrum::log_spectrum(speech, kUpperFractionBits, scratch.logSpectrumQ16);
+    smooth_log_spectrum(scratch.logSpectrumQ16, cepstrum::kBins, memory_q16, kFirstPitchQuefrency, pitch_peak_q16,
                         scratch.work);
-    magnitudes_of_log_spectrum(scratch.log_spectrum_q16, kUpperFractionBits, speech);
+    magnitudes_of_log_spectrum(scratch.logSpectrumQ16, kUpperFractionBits, speech);
 }
 
 }  // namespace

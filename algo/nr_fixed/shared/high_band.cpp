@@ -29,8 +29,8 @@ constexpr int32_t kMagnitudeStep = 512;  // of floor and ceiling
 
 anr::Minima minima_of(AnrHighBandState& state)
 {
-    return {kHighBands, state.tracked,        state.slow_minimum, state.window_minimum, &state.stored_minima[0][0],
-            kHighBands, &state.window_frames, &state.window_slot};
+    return {kHighBands, state.tracked,       state.slowMinimum, state.windowMinimum, &state.storedMinima[0][0],
+            kHighBands, &state.windowFrames, &state.windowSlot};
 }
 
 void smooth_magnitude(int32_t* memory, const int32_t* magnitude, int32_t frames)
@@ -47,8 +47,8 @@ void learn_noise(AnrHighBandState& state, const AnrHighBandNoiseParams& params, 
     const bool starting = frames >= 2 && frames <= kFastLearningFrames;
     for (int b = 0; b < kHighBands; ++b) {
         const int16_t keep_q15 = starting      ? anr::kFastNoiseKeepQ15
-                                 : noise_frame ? params.pause_keep_q15
-                                               : anr::noise_keep_q15(state.presence_q15[b]);
+                                 : noise_frame ? params.pauseKeepQ15
+                                               : anr::noise_keep_q15(state.presenceQ15[b]);
         state.noise[b] = smooth_q15(state.noise[b], state.smoothed[b], keep_q15);
     }
 }
@@ -61,23 +61,23 @@ const int32_t* magnitude_for_gain(AnrHighBandState& state, int mode, bool as_est
     if (as_estimator) {
         return state.smoothed;
     }
-    smooth_magnitude(state.gain_magnitude, state.magnitude, frames);
-    return state.gain_magnitude;
+    smooth_magnitude(state.gainMagnitude, state.magnitude, frames);
+    return state.gainMagnitude;
 }
 
 }  // namespace
 
 AnrHighBandNoiseParams high_band_default_params(const AnrHighBandState& state)
 {
-    return {.frame_level_q16 = anr_level_q16(50.0),
-            .slow_level_q16 = anr_level_q16(50.0),
-            .silent_frames = 2,
-            .update_mode = kAnrModeNormal,
-            .speech_count = -1,
-            .presence_threshold_q15 = q15(0.1),
-            .band_weight_q15 = add16(q15(0.685), state.weight_addend_q15),
-            .pause_keep_q15 = 205,
-            .floor_shift = -1,
+    return {.frameLevelQ16 = anr_level_q16(50.0),
+            .slowLevelQ16 = anr_level_q16(50.0),
+            .silentFrames = 2,
+            .updateMode = kAnrModeNormal,
+            .speechCount = -1,
+            .presenceThresholdQ15 = q15(0.1),
+            .bandWeightQ15 = add16(q15(0.685), state.weightAddendQ15),
+            .pauseKeepQ15 = 205,
+            .floorShift = -1,
             .ceiling = 4,
             .gate = 1};
 }
@@ -97,20 +97,20 @@ int32_t Zelvo_ANR_VAD1_Frame_HighBand(AnrHighBandState* state, const int32_t* en
     int32_t levels_db_q15[4];
     AudioCommonVec10log10(levels_db_q15, 4, energies);
     if (frames <= kBackgroundStartFrames) {
-        std::copy_n(levels_db_q15, 4, state->background_db_q15);
-        state->steady.previous_frames = state->steady.frames;
+        std::copy_n(levels_db_q15, 4, state->backgroundDbQ15);
+        state->steady.previousFrames = state->steady.frames;
     }
     const int32_t sum = Zelvo_ANR_vecSum32Int32(levels_db_q15, 4);
-    const int32_t rise = sub32(sum, Zelvo_ANR_vecSum32Int32(state->background_db_q15, 4));
+    const int32_t rise = sub32(sum, Zelvo_ANR_vecSum32Int32(state->backgroundDbQ15, 4));
 
-    bool follow = frames > kBackgroundStartFrames && rise < kFollowedRiseDbQ15 + state->vad_threshold_db * 32768;
+    bool follow = frames > kBackgroundStartFrames && rise < kFollowedRiseDbQ15 + state->vadThresholdDb * 32768;
     if (follow_loud == 1) {
-        const int32_t last_sum = state->level_sum_db_q15;
+        const int32_t last_sum = state->levelSumDbQ15;
         follow = follow || (last_sum > kLoudSumDbQ15 && sub32(sum, last_sum) > kLoudRiseDbQ15);
-        state->level_sum_db_q15 = sum;
+        state->levelSumDbQ15 = sum;
     }
     if (follow) {
-        anr::follow_background(state->background_db_q15, levels_db_q15);
+        anr::follow_background(state->backgroundDbQ15, levels_db_q15);
     }
 
     bool noise_frame = sum < kSilentSumDbQ15 || levels_db_q15[0] < kSilentLowestOctaveDbQ15;
@@ -128,7 +128,7 @@ void Zelvo_ANR_VAD3_HighSubband(AnrHighBandState* state, int32_t frames, int16_t
                                 int16_t table_index)
 {
     const anr::Minima minima = minima_of(*state);
-    const bool frozen = pitched == 1 && state->presence_gate != 1;
+    const bool frozen = pitched == 1 && state->presenceGate != 1;
     anr::smooth_for_minima(minima, state->magnitude, frames, keep_q15);
     if (anr::minima_start(frames, downlink == 1, downlink_frames)) {
         anr::start_minima(minima, tonal != 0);
@@ -143,9 +143,9 @@ void Zelvo_ANR_VAD3_HighSubband(AnrHighBandState* state, int32_t frames, int16_t
     if (anr::presence_by_ramp(voiced_count, voiced != 0, mode)) {
         anr::ramp_presence(minima, state->magnitude, bias_q7, presence_q15);
     } else {
-        anr::gaussian_presence(minima, state->magnitude, state->delivered_noise, table_index, presence_q15);
+        anr::gaussian_presence(minima, state->magnitude, state->deliveredNoise, table_index, presence_q15);
     }
-    ANR_ThreePointSmooth(presence_q15, kHighBands, state->presence_q15, 1);
+    ANR_ThreePointSmooth(presence_q15, kHighBands, state->presenceQ15, 1);
 }
 
 void Zelvo_ANR_EstimateNoiseLevel_HighBand(AnrHighBandState* state, const AnrHighBandNoiseParams* params,
@@ -154,19 +154,19 @@ void Zelvo_ANR_EstimateNoiseLevel_HighBand(AnrHighBandState* state, const AnrHig
 {
     smooth_magnitude(state->smoothed, state->magnitude, frames);
 
-    bool learn = params->frame_level_q16 >= kAnrSilenceLevelQ16 || params->silent_frames >= kAnrIgnoredSilentFrames;
-    if (learn && params->update_mode == kAnrModeQuiet) {
-        if (params->gate == 1 && params->speech_count <= 0) {
+    bool learn = params->frameLevelQ16 >= kAnrSilenceLevelQ16 || params->silentFrames >= kAnrIgnoredSilentFrames;
+    if (learn && params->updateMode == kAnrModeQuiet) {
+        if (params->gate == 1 && params->speechCount <= 0) {
             learn = noise_frame != 0;
-        } else if (params->slow_level_q16 > kCappedAboveLevelQ16 && params->ceiling > 0) {
+        } else if (params->slowLevelQ16 > kCappedAboveLevelQ16 && params->ceiling > 0) {
             Zelvo_ANR_vecSmaller(state->smoothed, kHighBands, params->ceiling * kMagnitudeStep);
         }
     }
     if (learn) {
         learn_noise(*state, *params, noise_frame != 0, frames);
     }
-    std::copy_n(state->noise, kHighBands, state->delivered_noise);
-    Zelvo_ANR_SetMinInt(state->delivered_noise, kHighBands, params->floor_shift * kMagnitudeStep);
+    std::copy_n(state->noise, kHighBands, state->deliveredNoise);
+    Zelvo_ANR_SetMinInt(state->deliveredNoise, kHighBands, params->floorShift * kMagnitudeStep);
 }
 
 void Zelvo_ANR_CalcGain_HighBand(AnrHighBandState* state, const AnrHighBandNoiseParams* params, int16_t* gains_q15,
@@ -174,28 +174,28 @@ void Zelvo_ANR_CalcGain_HighBand(AnrHighBandState* state, const AnrHighBandNoise
                                  int32_t use_estimator_magnitude, void* /*work3*/)
 {
     const int32_t* const magnitude =
-        magnitude_for_gain(*state, params->update_mode, use_estimator_magnitude == 1 || downlink != 0, frames);
+        magnitude_for_gain(*state, params->updateMode, use_estimator_magnitude == 1 || downlink != 0, frames);
     int32_t posterior_q15[kHighBands];
-    ANR_Calc_Xi_postSnr(magnitude, state->delivered_noise, state->snr_memory_q15, kHighBands, posterior_q15,
-                        state->smoothed_prior_q15);
+    ANR_Calc_Xi_postSnr(magnitude, state->deliveredNoise, state->snrMemoryQ15, kHighBands, posterior_q15,
+                        state->smoothedPriorQ15);
 
     int32_t presence_q15[kHighBands];
-    Zelvo_ANR_SmoothMagSpec(state->smoothed_prior_q15, kHighBands, presence_q15);
+    Zelvo_ANR_SmoothMagSpec(state->smoothedPriorQ15, kHighBands, presence_q15);
     anr::presence_of_prior(presence_q15, kHighBands);
 
     int16_t floor_q15[kHighBands];
-    ANR_CalcMinGain(state->delivered_noise, floor_q15, kHighBands, anr::kLeastGainQ15 + state->gain_floor_offset_q15);
+    ANR_CalcMinGain(state->deliveredNoise, floor_q15, kHighBands, anr::kLeastGainQ15 + state->gainFloorOffsetQ15);
 
     int16_t weights_q15[kHighBands];
-    std::fill_n(weights_q15, kHighBands, params->band_weight_q15);
+    std::fill_n(weights_q15, kHighBands, params->bandWeightQ15);
     int16_t wiener_q15[kHighBands];
-    ANR_Calc_GH1(posterior_q15, weights_q15, anr::prior_keep_q15(noisy != 0, params->update_mode), kHighBands,
-                 state->snr_memory_q15, wiener_q15);
+    ANR_Calc_GH1(posterior_q15, weights_q15, anr::prior_keep_q15(noisy != 0, params->updateMode), kHighBands,
+                 state->snrMemoryQ15, wiener_q15);
 
     // The low band's last gain is the left neighbour of band 0.
     int16_t unsmoothed_q15[kHighBandGains] = {gains_q15[0]};
-    ANR_CalcEterm(wiener_q15, posterior_q15, presence_q15, params->presence_threshold_q15, floor_q15, kHighBands,
-                  state->snr_memory_q15, unsmoothed_q15 + 1);
+    ANR_CalcEterm(wiener_q15, posterior_q15, presence_q15, params->presenceThresholdQ15, floor_q15, kHighBands,
+                  state->snrMemoryQ15, unsmoothed_q15 + 1);
     ANR_ThreePointSmooth(unsmoothed_q15, kHighBandGains, gains_q15, 0);
 }
 

@@ -33,43 +33,43 @@ constexpr int kHighBandGains = kHighBands + 1;
 
 struct AnrHighBandState {
     int32_t magnitude[kHighBands];
-    int32_t smoothed[kHighBands];         // what the noise estimate follows
-    int32_t delivered_noise[kHighBands];  // the estimate above its floor
+    int32_t smoothed[kHighBands];        // what the noise estimate follows
+    int32_t deliveredNoise[kHighBands];  // the estimate above its floor
     int32_t noise[kHighBands];
-    int32_t gain_magnitude[kHighBands];  // the gain rule's own smoothed magnitude
-    int32_t snr_memory_q15[kHighBands];
-    int32_t smoothed_prior_q15[kHighBands];
+    int32_t gainMagnitude[kHighBands];  // the gain rule's own smoothed magnitude
+    int32_t snrMemoryQ15[kHighBands];
+    int32_t smoothedPriorQ15[kHighBands];
 
     int32_t tracked[kHighBands];  // this and the next five: see anr::Minima
-    int32_t slow_minimum[kHighBands];
-    int32_t window_minimum[kHighBands];
-    int32_t stored_minima[kAnrStoredMinima][kHighBands];
-    int16_t presence_q15[kHighBands];
-    int16_t window_frames;
-    int16_t window_slot;
+    int32_t slowMinimum[kHighBands];
+    int32_t windowMinimum[kHighBands];
+    int32_t storedMinima[kAnrStoredMinima][kHighBands];
+    int16_t presenceQ15[kHighBands];
+    int16_t windowFrames;
+    int16_t windowSlot;
 
     anr::SteadyCount steady;
-    int16_t gain_floor_offset_q15;  // owner's word: added to the least gain of 0.05
-    int32_t level_sum_db_q15;       // of the last frame's four energies
-    int8_t averaging_on;            // owner's word, for its own limits
-    int8_t vad_threshold_db;        // owner's word: the background follows rises below 25 dB plus this
-    int8_t presence_gate;           // owner's word: 1 lets the minima move during voiced speech
-    int16_t weight_addend_q15;      // owner's word, for high_band_default_params
-    int32_t background_db_q15[4];
+    int16_t gainFloorOffsetQ15;  // owner's word: added to the least gain of 0.05
+    int32_t levelSumDbQ15;       // of the last frame's four energies
+    int8_t averagingOn;          // owner's word, for its own limits
+    int8_t vadThresholdDb;       // owner's word: the background follows rises below 25 dB plus this
+    int8_t presenceGate;         // owner's word: 1 lets the minima move during voiced speech
+    int16_t weightAddendQ15;     // owner's word, for high_band_default_params
+    int32_t backgroundDbQ15[4];
 };
 
 struct AnrHighBandNoiseParams {
-    int32_t frame_level_q16;  // level units of the low band
-    int32_t slow_level_q16;
-    int16_t silent_frames;
-    int16_t update_mode;   // an AnrNoiseMode; quiet mode learns with care
-    int16_t speech_count;  // positive: quiet mode learns in every frame despite the gate
-    int16_t presence_threshold_q15;
-    int16_t band_weight_q15;  // of the posterior SNR: below 1.0 the noise counts as more than it is
-    int16_t pause_keep_q15;   // weight of the old noise estimate in a noise frame
-    int8_t floor_shift;       // least delivered noise / 512
-    int8_t ceiling;           // most that quiet mode learns from / 512; none unless positive
-    int8_t gate;              // 1: quiet mode learns in noise frames only
+    int32_t frameLevelQ16;  // level units of the low band
+    int32_t slowLevelQ16;
+    int16_t silentFrames;
+    int16_t updateMode;   // an AnrNoiseMode; quiet mode learns with care
+    int16_t speechCount;  // positive: quiet mode learns in every frame despite the gate
+    int16_t presenceThresholdQ15;
+    int16_t bandWeightQ15;  // of the posterior SNR: below 1.0 the noise counts as more than it is
+    int16_t pauseKeepQ15;   // weight of the old noise estimate in a noise frame
+    int8_t floorShift;      // least delivered noise / 512
+    int8_t ceiling;         // most that quiet mode learns from / 512; none unless positive
+    int8_t gate;            // 1: quiet mode learns in noise frames only
 };
 
 // The record of the reducers that have no noise modes of ANR's kind.

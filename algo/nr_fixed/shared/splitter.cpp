@@ -59,7 +59,7 @@ void zelvo_ANR_HmPreProcess(AnrSplitterState* state, int16_t* frame, int32_t* en
     int n = length;
     for (int stage = 0; stage < 3; ++stage) {
         int16_t* const upper = work + kBandStart[3 - stage];
-        split(state->all_pass_q10[inverted][stage], in, n, inverted, work, upper);
+        split(state->allPassQ10[inverted][stage], in, n, inverted, work, upper);
         in = work;
         n /= 2;
         energies[3 - stage] = energy_of(upper, n);

@@ -19,7 +19,7 @@ enum AnrSplitMode : int16_t {
 
 // All 0 at the start.
 struct AnrSplitterState {
-    int32_t all_pass_q10[2][3][2];  // [mode][stage][even, odd samples]
+    int32_t allPassQ10[2][3][2];  // [mode][stage][even, odd samples]
 };
 
 constexpr int kAnrSplitWorkSamples = 320;

@@ -45,14 +45,14 @@ bool any_flag(const int16_t* flags, int n)
 
 void push_levels(const WindLevelHistory& history, const int32_t* levels_db_q15, int n)
 {
-    std::copy_n(history.middle_db_q15, n, history.oldest_db_q15);
-    std::copy_n(history.newest_db_q15, n, history.middle_db_q15);
-    std::copy_n(levels_db_q15, n, history.newest_db_q15);
+    std::copy_n(history.middleDbQ15, n, history.oldestDbQ15);
+    std::copy_n(history.newestDbQ15, n, history.middleDbQ15);
+    std::copy_n(levels_db_q15, n, history.newestDbQ15);
 }
 
 void measure_rise(const WindLevelHistory& history, int last_bin, int32_t* rise_db_q15)
 {
-    const auto change = [&history](int k) { return int64_t{history.newest_db_q15[k]} - history.oldest_db_q15[k]; };
+    const auto change = [&history](int k) { return int64_t{history.newestDbQ15[k]} - history.oldestDbQ15[k]; };
     rise_db_q15[0] = sat32(change(0));
     for (int k = 1; k < last_bin; ++k) {
         rise_db_q15[k] = sat32((change(k - 1) + 2 * change(k) + change(k + 1)) >> 2);
@@ -93,9 +93,9 @@ void measure_gradient(const WindLevelHistory& history, WindDeltaYWork& work)
     std::fill_n(work.steep, kWindGradientFlags, int8_t{0});
     for (int k = 0; k < kWindBins - 2; ++k) {
         const auto gradient = [k](const int32_t* levels) { return int64_t{levels[k + 2]} - levels[k]; };
-        const int32_t sum = sat32(gradient(history.oldest_db_q15) + 2 * gradient(history.middle_db_q15) +
-                                  gradient(history.newest_db_q15));
-        work.gradient_db_q15[k] = sum >> 2;
+        const int32_t sum =
+            sat32(gradient(history.oldestDbQ15) + 2 * gradient(history.middleDbQ15) + gradient(history.newestDbQ15));
+        work.gradientDbQ15[k] = sum >> 2;
         work.steep[k + 2] = sum > kSteepSumDbQ15 ? 1 : 0;
     }
 }
@@ -116,15 +116,15 @@ int32_t raggedness_q15(WindDeltaYWork& work, int bins)
 {
     const int count = 2 * (bins / 2 - 1);
     const int divisor = bins - 3;
-    int32_t* const gradient = work.gradient_db_q15;
+    int32_t* const gradient = work.gradientDbQ15;
     for (int k = 0; k < count; ++k) {
         gradient[k] = abs32(gradient[k]) < kFlatDbQ15 ? 0 : gradient[k];
     }
-    work.mean_db_q15 = divide_q(Zelvo_ANR_vecSum32Int32(gradient, count), divisor << 15, 15);
+    work.meanDbQ15 = divide_q(Zelvo_ANR_vecSum32Int32(gradient, count), divisor << 15, 15);
 
     int64_t squares_q30 = 0;
     for (int k = 0; k < count; ++k) {
-        const int64_t deviation = sub32(gradient[k], work.mean_db_q15);
+        const int64_t deviation = sub32(gradient[k], work.meanDbQ15);
         squares_q30 = add64(squares_q30, deviation * deviation);
     }
     return sat32((squares_q30 >> 15) / divisor);
@@ -166,16 +166,16 @@ void AudioCommonWnRegionDecision(const int32_t* levels_db_q15, const WindLevelHi
     const bool with_burst = burst != nullptr && burst_on == 1;
     const int last_bin = with_burst && wide == 1 ? 2 * kWindBins : kWindBins;
     push_levels(*history, levels_db_q15, last_bin + 1);
-    measure_rise(*history, last_bin, work->rise_db_q15);
+    measure_rise(*history, last_bin, work->riseDbQ15);
     if (with_burst) {
         for (int k = 0; k <= last_bin; ++k) {
-            burst[k] = work->rise_db_q15[k] > burst_db_q15 ? 1 : 0;
+            burst[k] = work->riseDbQ15[k] > burst_db_q15 ? 1 : 0;
         }
     }
 
     const int32_t least_rise_db_q15 = voiced != 0 ? voiced_rise_db_q15 : kUnvoicedRiseDbQ15;
     for (int k = 0; k <= kWindBins; ++k) {
-        work->rising[k] = work->rise_db_q15[k] >= least_rise_db_q15 ? 1 : 0;
+        work->rising[k] = work->riseDbQ15[k] >= least_rise_db_q15 ? 1 : 0;
     }
 
     std::fill_n(region, kWindBins + 1, int16_t{0});

@@ -21,22 +21,22 @@ constexpr int kWindGradientFlags = 130;
 
 // The levels of the last three frames: 129 each, or 257 where burst flags are made at 16 kHz.
 struct WindLevelHistory {
-    int32_t* oldest_db_q15;
-    int32_t* middle_db_q15;
-    int32_t* newest_db_q15;
+    int32_t* oldestDbQ15;
+    int32_t* middleDbQ15;
+    int32_t* newestDbQ15;
 };
 
 // Index of a voicing history of three flags.
 enum WindVoicingIndex { kWindVoicedBeforeLast = 0, kWindVoicedLast = 1, kWindVoicedNow = 2 };
 
 struct WindDecisionWork {
-    int32_t rise_db_q15[2 * kWindBins + 1];  // over two frames
+    int32_t riseDbQ15[2 * kWindBins + 1];  // over two frames
     int16_t rising[kWindBins + 1];
 };
 
 struct WindDeltaYWork {
-    int32_t gradient_db_q15[kWindBins - 2];  // over two bins
-    int32_t mean_db_q15;
+    int32_t gradientDbQ15[kWindBins - 2];  // over two bins
+    int32_t meanDbQ15;
     int8_t steep[kWindGradientFlags];
     int8_t confirmed[kWindGradientFlags];
 };

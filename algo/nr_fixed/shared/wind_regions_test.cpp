@@ -122,14 +122,14 @@ TEST(WindRegions, ARegionEndsAboveAGapOfCoherentBins)
 TEST(WindRegions, ARaggedSpectrumIsNoWindAndItsFlanksPersist)
 {
     const struct {
-        int32_t peak_db;
-        int16_t clear_all;
+        int32_t peakDb;
+        int16_t clearAll;
         int end;
     } cases[] = {{8, 0, 128}, {20, 0, 64}, {20, 1, 0}};
     for (const auto& c : cases) {
         History history(129);
         for (size_t k = 0; k < 129; ++k) {
-            history.oldest[k] = history.middle[k] = history.newest[k] = k % 8 < 3 ? c.peak_db * 32768 : 0;
+            history.oldest[k] = history.middle[k] = history.newest[k] = k % 8 < 3 ? c.peakDb * 32768 : 0;
         }
         const int8_t unvoiced[3] = {};
         Flags persistence(kWindBins, 3), region;
@@ -138,7 +138,7 @@ TEST(WindRegions, ARaggedSpectrumIsNoWindAndItsFlanksPersist)
         for (int32_t frames = 1; frames < 20; ++frames) {
             region = flags({{0, 128}});
             AudioCommonDeltaYcalc(unvoiced, persistence.data(), last_steep.data(), last_confirmed.data(), region.data(),
-                                  &history.view, frames, &work, c.clear_all);
+                                  &history.view, frames, &work, c.clearAll);
         }
         EXPECT_EQ(region, flags({{0, c.end}}));
         EXPECT_THAT((Flags{persistence[15], persistence[16], persistence[17], persistence[18], persistence[48]}),

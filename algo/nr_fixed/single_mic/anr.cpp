@@ -47,9 +47,9 @@ AnrCode check(const AnrTuning& tuning)
 template <typename State>
 auto guards_of(State& s)
 {
-    return std::array{&s.head_guards[0],  &s.head_guards[1],       &s.vad.minima_guard, &s.vad.distances_guard,
-                      &s.magnitude_guard, &s.gain_magnitude_guard, &s.snr_guard,        &s.prior_guard,
-                      &s.tail_guards[0],  &s.tail_guards[1]};
+    return std::array{&s.headGuards[0],  &s.headGuards[1],      &s.vad.minimaGuard, &s.vad.distancesGuard,
+                      &s.magnitudeGuard, &s.gainMagnitudeGuard, &s.snrGuard,        &s.priorGuard,
+                      &s.tailGuards[0],  &s.tailGuards[1]};
 }
 
 // Calls visit(the state's, the record's, count) for all that a downlink keeps over a restart.
@@ -57,57 +57,57 @@ template <typename State, typename Visit>
 void for_each_carried(State& s, AudioDnanrSwitch& r, Visit visit)
 {
     visit(&s.mode.mode, &r.mode, 1);
-    visit(&s.mode.confirmed, &r.confirmed_mode, 1);
-    visit(&s.mode.quiet_frames, &r.quiet_frames, 1);
-    visit(&s.mode.normal_frames, &r.normal_frames, 1);
-    visit(&s.mode.noise_level_q16, &r.noise_level_q16, 1);
-    visit(&s.mode.speech_level_q16, &r.speech_level_q16, 1);
-    visit(&s.mode.loud_frames, &r.loud_frames, 1);
-    visit(&s.mode.silent_frames, &r.silent_frames, 1);
-    visit(&s.mode.speech_frames, &r.speech_frames, 1);
-    visit(&s.mode.pause_frames, &r.pause_frames, 1);
-    visit(s.delivered_noise, r.delivered_noise, s.band_count);
-    visit(s.noise, r.noise, s.band_count);
-    visit(s.pitch.voiced_ring, r.voiced_ring, kAnrVoicedRing);
-    visit(s.snr_memory_q15, r.snr_memory_q15, s.band_count);
-    visit(s.vad.background_db_q15, r.background_db_q15, 4);
-    visit(&s.vad.steady.frames, &r.steady_frames, 1);
-    visit(&s.vad.steady.previous_frames, &r.previous_steady_frames, 1);
-    visit(&s.vad.steady.stalled_frames, &r.stalled_frames, 1);
-    visit(s.vad.distances_q15, r.distances_q15, kAnrDistances);
-    visit(s.vad.slow_minimum, r.slow_minimum, s.band_count);
+    visit(&s.mode.confirmed, &r.confirmedMode, 1);
+    visit(&s.mode.quietFrames, &r.quietFrames, 1);
+    visit(&s.mode.normalFrames, &r.normalFrames, 1);
+    visit(&s.mode.noiseLevelQ16, &r.noiseLevelQ16, 1);
+    visit(&s.mode.speechLevelQ16, &r.speechLevelQ16, 1);
+    visit(&s.mode.loudFrames, &r.loudFrames, 1);
+    visit(&s.mode.silentFrames, &r.silentFrames, 1);
+    visit(&s.mode.speechFrames, &r.speechFrames, 1);
+    visit(&s.mode.pauseFrames, &r.pauseFrames, 1);
+    visit(s.deliveredNoise, r.deliveredNoise, s.bandCount);
+    visit(s.noise, r.noise, s.bandCount);
+    visit(s.pitch.voicedRing, r.voicedRing, kAnrVoicedRing);
+    visit(s.snrMemoryQ15, r.snrMemoryQ15, s.bandCount);
+    visit(s.vad.backgroundDbQ15, r.backgroundDbQ15, 4);
+    visit(&s.vad.steady.frames, &r.steadyFrames, 1);
+    visit(&s.vad.steady.previousFrames, &r.previousSteadyFrames, 1);
+    visit(&s.vad.steady.stalledFrames, &r.stalledFrames, 1);
+    visit(s.vad.distancesQ15, r.distancesQ15, kAnrDistances);
+    visit(s.vad.slowMinimum, r.slowMinimum, s.bandCount);
 }
 
 void set_start_values(AudioAnrState& state)
 {
-    const bool wide = state.band_index == 1;
-    state.tonal.threshold_q15 = state.tonal.reference_q15 = wide ? qn(48, 15) : qn(43, 15);
-    state.tonal.highest_threshold_q15 = state.tonal.reference_q15 + qn(1, 15);
-    state.tonal.lowest_threshold_q15 = state.tonal.reference_q15 - qn(3, 15);
+    const bool wide = state.bandIndex == 1;
+    state.tonal.thresholdQ15 = state.tonal.referenceQ15 = wide ? qn(48, 15) : qn(43, 15);
+    state.tonal.highestThresholdQ15 = state.tonal.referenceQ15 + qn(1, 15);
+    state.tonal.lowestThresholdQ15 = state.tonal.referenceQ15 - qn(3, 15);
 
-    state.mode.low_weight_q15 = state.mode.high_weight_q15 = q15(0.685);
-    state.mode.noise_level_q16 = anr_level_q16(20.0);
-    state.mode.speech_level_q16 = anr_level_q16(60.0);
-    std::ranges::fill(state.snr_memory_q15, qn(1, 15));
-    std::ranges::fill(state.cepstrum_q15, qn(1, 15));
-    state.vad.most_deviation = 2;
-    state.vad.most_distance = 10;
-    state.vad.tracked_keep_q15 = q15(0.88);
-    state.pitch.low_band_count = 8;
-    std::ranges::fill(state.noise_db_q15, db_q15(-80));
-    state.post_gain.weight_q15 = kMax16;
+    state.mode.lowWeightQ15 = state.mode.highWeightQ15 = q15(0.685);
+    state.mode.noiseLevelQ16 = anr_level_q16(20.0);
+    state.mode.speechLevelQ16 = anr_level_q16(60.0);
+    std::ranges::fill(state.snrMemoryQ15, qn(1, 15));
+    std::ranges::fill(state.cepstrumQ15, qn(1, 15));
+    state.vad.mostDeviation = 2;
+    state.vad.mostDistance = 10;
+    state.vad.trackedKeepQ15 = q15(0.88);
+    state.pitch.lowBandCount = 8;
+    std::ranges::fill(state.noiseDbQ15, db_q15(-80));
+    state.postGain.weightQ15 = kMax16;
 }
 
 // Returns 1 if the two microphones may be compared in this frame.
 int16_t read_mic_management(AudioAnrState& state, const AudioCommonState& common, bool downlink)
 {
-    if (downlink || state.device_mode != kVoiceHandsFree || state.tuning.mcCouplingOn != 1 ||
+    if (downlink || state.deviceMode != kVoiceHandsFree || state.tuning.mcCouplingOn != 1 ||
         state.mode.confirmed == kAnrModeQuiet) {
-        state.mic_changed = 0;  // an event lasts one frame, also the last one that was read
+        state.micChanged = 0;  // an event lasts one frame, also the last one that was read
         return 1;
     }
-    state.second_mic_chosen = common.mcState;
-    state.mic_changed = common.mcEvent;
+    state.secondMicChosen = common.mcState;
+    state.micChanged = common.mcEvent;
     return common.mcRefQuiet;
 }
 
@@ -141,11 +141,11 @@ void zelvo_load_global_to_handle(AudioAnrState* state)
     for_each_carried(*state, g_stAudioDnanrSwitch, [](auto* own, auto* kept, int n) { std::copy_n(kept, n, own); });
     // The running window too: left at 0 it would pull the minimum down for 1.2 s.
     AnrVadState& vad = state->vad;
-    std::ranges::copy(vad.slow_minimum, vad.window_minimum);
-    for (auto& stored : vad.stored_minima) {
-        std::ranges::copy(vad.slow_minimum, stored);
+    std::ranges::copy(vad.slowMinimum, vad.windowMinimum);
+    for (auto& stored : vad.storedMinima) {
+        std::ranges::copy(vad.slowMinimum, stored);
     }
-    state->carried_over = 1;
+    state->carriedOver = 1;
 }
 
 int32_t AudioAnrInit(AudioAnrState* state, uint16_t band_index, int16_t downlink, int16_t device_mode)
@@ -158,12 +158,12 @@ int32_t AudioAnrInit(AudioAnrState* state, uint16_t band_index, int16_t downlink
     }
     std::memset(state, 0, kAnrStateBytes);
     const bool wide = band_index == 1;
-    state->band_index = static_cast<int16_t>(band_index);
-    state->fft_length = wide ? 512 : 256;
-    state->frame_length = wide ? 160 : 80;
-    state->window_length = static_cast<int16_t>(state->frame_length * (downlink != 0 ? 2 : 3));
-    state->band_count = wide ? kAnrMaxBands : kAnrNarrowBands;
-    state->device_mode = device_mode;
+    state->bandIndex = static_cast<int16_t>(band_index);
+    state->fftLength = wide ? 512 : 256;
+    state->frameLength = wide ? 160 : 80;
+    state->windowLength = static_cast<int16_t>(state->frameLength * (downlink != 0 ? 2 : 3));
+    state->bandCount = wide ? kAnrMaxBands : kAnrNarrowBands;
+    state->deviceMode = device_mode;
     set_start_values(*state);
     Zelvo_ANR_InitMemDetect(state);
     return kAnrOk;
@@ -196,18 +196,18 @@ int32_t AudioAnrGetParams(const AudioAnrState* state, AudioAnrParams* params)
 
 void AudioAnrSetEnTmnrNoiseGain(AudioAnrState* state, int16_t on)
 {
-    state->hand_over_on = on;
+    state->handOverOn = on;
 }
 
 void anr_set_frame_switches(AudioAnrState* state, int8_t music, int8_t bypass)
 {
-    state->caller_plays_music = music;
+    state->callerPlaysMusic = music;
     state->bypass = bypass;
 }
 
 void anr_set_tonal_peak_bin(AudioAnrState* state, int16_t bin)
 {
-    state->tonal_peak_bin = bin;
+    state->tonalPeakBin = bin;
 }
 
 int32_t AudioAnrApply(AudioAnrState* state, AudioCommonState* common, int16_t* time_out, int32_t* spectrum_out,
@@ -229,7 +229,7 @@ int32_t AudioAnrApply(AudioAnrState* state, AudioCommonState* common, int16_t* t
     if (Zelvo_ANR_MemErrDetect(state) != kAnrOk) {
         return kAnrGuardDamaged;
     }
-    if (uplink && state->device_mode == kVoiceHeadset && common->windActive == 1 && state->tuning.windQuietClear == 1 &&
+    if (uplink && state->deviceMode == kVoiceHeadset && common->windActive == 1 && state->tuning.windQuietClear == 1 &&
         state->mode.confirmed == kAnrModeQuiet) {
         common->windActive = 0;
     }
@@ -239,9 +239,9 @@ int32_t AudioAnrApply(AudioAnrState* state, AudioCommonState* common, int16_t* t
 
     if (!uplink) {
         zelvo_save_handle_to_global(state);
-    } else if (state->device_mode == kVoiceHandsFree) {
-        common->nrPower = state->noise_db_q15[0];
-        common->nrPower2 = state->noise_db_q15[1];
+    } else if (state->deviceMode == kVoiceHandsFree) {
+        common->nrPower = state->noiseDbQ15[0];
+        common->nrPower2 = state->noiseDbQ15[1];
     }
     return kAnrOk;
 }

@@ -118,25 +118,25 @@ AudioAnrParams anr_pack_params(const AnrTuning& tuning);
 // device. Written after every downlink frame; see anr_state.h for the fields' units.
 struct AudioDnanrSwitch {
     int16_t mode;
-    int16_t confirmed_mode;
-    int16_t quiet_frames;
-    int16_t normal_frames;
-    int32_t noise_level_q16;
-    int32_t speech_level_q16;
-    int16_t loud_frames;
-    int16_t silent_frames;
-    int16_t speech_frames;
-    int16_t pause_frames;
-    int32_t delivered_noise[105];
+    int16_t confirmedMode;
+    int16_t quietFrames;
+    int16_t normalFrames;
+    int32_t noiseLevelQ16;
+    int32_t speechLevelQ16;
+    int16_t loudFrames;
+    int16_t silentFrames;
+    int16_t speechFrames;
+    int16_t pauseFrames;
+    int32_t deliveredNoise[105];
     int32_t noise[105];
-    int16_t voiced_ring[16];
-    int32_t snr_memory_q15[105];
-    int32_t background_db_q15[4];
-    int16_t steady_frames;
-    int16_t previous_steady_frames;
-    int16_t stalled_frames;
-    int32_t distances_q15[150];
-    int32_t slow_minimum[105];
+    int16_t voicedRing[16];
+    int32_t snrMemoryQ15[105];
+    int32_t backgroundDbQ15[4];
+    int16_t steadyFrames;
+    int16_t previousSteadyFrames;
+    int16_t stalledFrames;
+    int32_t distancesQ15[150];
+    int32_t slowMinimum[105];
     bool saved;  // false until the process's first downlink frame
 };
 

@@ -33,174 +33,174 @@ constexpr int kAnrPostGainBins = 19;
 enum AnrNoiseClass : int16_t { kAnrNoClass = 0, kAnrClass1 = 1, kAnrClass2 = 2, kAnrClass3 = 3 };
 
 struct AnrLevels {
-    int32_t previous_q16;
-    int32_t current_q16;
-    int32_t slow_q16;
+    int32_t previousQ16;
+    int32_t currentQ16;
+    int32_t slowQ16;
 };
 
 struct AnrPitch {
-    int16_t band;           // of the fundamental, 2...12; 0 in a frame without a sure one
-    int16_t smoothed_band;  // at least 3
-    int16_t voiced_count;   // among the last 8 frames
-    int16_t strength_q15;   // the shared record's rawPeak
-    int16_t smooth_peak_q15;
-    int16_t periodicity_q15;  // of the samples; 0 where that isn't measured
-    int16_t low_band_count;   // uplink: the bands below this one lie under the voice
-    int16_t unpitched_score;  // 0...30: high between words
-    int16_t voiced_index;
-    int16_t bin_index;
-    int16_t voiced_ring[kAnrVoicedRing];  // 0 or 1
-    int16_t bin_ring[kAnrPitchRing];      // the fundamental's bin; 0 in an unvoiced frame
-    int16_t history[320];                 // two frames of samples
+    int16_t band;          // of the fundamental, 2...12; 0 in a frame without a sure one
+    int16_t smoothedBand;  // at least 3
+    int16_t voicedCount;   // among the last 8 frames
+    int16_t strengthQ15;   // the shared record's rawPeak
+    int16_t smoothPeakQ15;
+    int16_t periodicityQ15;  // of the samples; 0 where that isn't measured
+    int16_t lowBandCount;    // uplink: the bands below this one lie under the voice
+    int16_t unpitchedScore;  // 0...30: high between words
+    int16_t voicedIndex;
+    int16_t binIndex;
+    int16_t voicedRing[kAnrVoicedRing];  // 0 or 1
+    int16_t binRing[kAnrPitchRing];      // the fundamental's bin; 0 in an unvoiced frame
+    int16_t history[320];                // two frames of samples
 };
 
 struct AnrMode {
     int16_t mode;  // AnrNoiseMode
     int16_t confirmed;
-    int16_t quiet_frames;  // the evidence for each mode
-    int16_t normal_frames;
-    int16_t loud_frames;
-    int16_t silent_frames;    // of digital silence, forgotten after
-    int16_t sounding_frames;  // 100 frames of sound
-    int16_t speech_frames;    // voiced frames so far
-    int16_t pause_frames;     // in a row
-    int32_t noise_level_q16;
-    int32_t speech_level_q16;
-    int32_t noise_measure_q16;  // of the delivered noise, for speechLevelThr
-    int16_t tone_countdown;     // positive after a tone or music
+    int16_t quietFrames;  // the evidence for each mode
+    int16_t normalFrames;
+    int16_t loudFrames;
+    int16_t silentFrames;    // of digital silence, forgotten after
+    int16_t soundingFrames;  // 100 frames of sound
+    int16_t speechFrames;    // voiced frames so far
+    int16_t pauseFrames;     // in a row
+    int32_t noiseLevelQ16;
+    int32_t speechLevelQ16;
+    int32_t noiseMeasureQ16;  // of the delivered noise, for speechLevelThr
+    int16_t toneCountdown;    // positive after a tone or music
 
     // What the mode chooses for this frame, Q15.
-    int16_t min_gain_q15;
-    int16_t presence_threshold_q15;
-    int16_t low_weight_q15;   // of the posterior SNR below the fundamental
-    int16_t high_weight_q15;  // and from it on
-    int8_t too_quiet_for_music;
+    int16_t minGainQ15;
+    int16_t presenceThresholdQ15;
+    int16_t lowWeightQ15;   // of the posterior SNR below the fundamental
+    int16_t highWeightQ15;  // and from it on
+    int8_t tooQuietForMusic;
 };
 
 struct AnrVadState {
     // First detector: the four octaves' levels.
     anr::SteadyCount steady;
-    int16_t silent_score;
-    int16_t frames_since_background;
-    int32_t background_db_q15[4];
+    int16_t silentScore;
+    int16_t framesSinceBackground;
+    int32_t backgroundDbQ15[4];
     AnrSplitterState splitter;
 
     // Third detector: see anr::Minima.
     int32_t tracked[kAnrMaxBands];
-    int32_t slow_minimum[kAnrMaxBands];
-    int32_t window_minimum[kAnrMaxBands];
-    uint32_t minima_guard;
-    int32_t stored_minima[kAnrStoredMinima][kAnrMaxBands];
-    int16_t window_frames;
-    int16_t window_slot;
-    int32_t presence_sum_q15;
-    int16_t tracked_keep_q15;
-    int16_t presence_q15[kAnrMaxBands];
+    int32_t slowMinimum[kAnrMaxBands];
+    int32_t windowMinimum[kAnrMaxBands];
+    uint32_t minimaGuard;
+    int32_t storedMinima[kAnrStoredMinima][kAnrMaxBands];
+    int16_t windowFrames;
+    int16_t windowSlot;
+    int32_t presenceSumQ15;
+    int16_t trackedKeepQ15;
+    int16_t presenceQ15[kAnrMaxBands];
 
     // Second detector: the distance between the shapes of frame and noise.
-    int16_t most_deviation;  // whole units
-    int16_t most_distance;
-    uint32_t distances_guard;
-    int32_t distances_q15[kAnrDistances];
-    int16_t distance_index;
-    int32_t held_deviation_q15;
-    int16_t hold_frames;
+    int16_t mostDeviation;  // whole units
+    int16_t mostDistance;
+    uint32_t distancesGuard;
+    int32_t distancesQ15[kAnrDistances];
+    int16_t distanceIndex;
+    int32_t heldDeviationQ15;
+    int16_t holdFrames;
 };
 
 struct AnrTonalState {
-    int32_t last_magnitude[kAnrTonalBands];
-    int16_t log2_q10[kAnrTonalBands];         // of this frame's and the last one's magnitudes together
-    int16_t last_peaks_q10[kAnrTonalBands];   // how far they stood above the line through their valleys
-    int16_t correlation_q15[kAnrTonalBands];  // of those heights from frame to frame, smoothed
-    int8_t steady_history[40];
-    int32_t threshold_q15;  // these four are for the sum of the correlations
-    int32_t reference_q15;
-    int32_t highest_threshold_q15;
-    int32_t lowest_threshold_q15;
-    int16_t run_frames;
-    int16_t hold_frames;
+    int32_t lastMagnitude[kAnrTonalBands];
+    int16_t log2Q10[kAnrTonalBands];         // of this frame's and the last one's magnitudes together
+    int16_t lastPeaksQ10[kAnrTonalBands];    // how far they stood above the line through their valleys
+    int16_t correlationQ15[kAnrTonalBands];  // of those heights from frame to frame, smoothed
+    int8_t steadyHistory[40];
+    int32_t thresholdQ15;  // these four are for the sum of the correlations
+    int32_t referenceQ15;
+    int32_t highestThresholdQ15;
+    int32_t lowestThresholdQ15;
+    int16_t runFrames;
+    int16_t holdFrames;
     int8_t started;
     int8_t tonal;
 };
 
 struct AnrMusicState {
-    int32_t level_history_q16[60];  // oldest first
-    int8_t pitched_history[40];     // likewise
-    int8_t pitched_of_40;
-    int8_t pitched_of_10;
-    int8_t score;         // up to 100
-    int8_t level_change;  // 0...60
+    int32_t levelHistoryQ16[60];  // oldest first
+    int8_t pitchedHistory[40];    // likewise
+    int8_t pitchedOf40;
+    int8_t pitchedOf10;
+    int8_t score;        // up to 100
+    int8_t levelChange;  // 0...60
     int8_t music;
 };
 
 // Levels the rest of the noise; see Zelvo_ANR_GainModify.
 struct AnrLeveller {
-    int16_t hiss_score;  // 0...8
-    int32_t last_low_sum;
-    int32_t last_high_sum;
-    int32_t segment_level[kAnrSegments];
+    int16_t hissScore;  // 0...8
+    int32_t lastLowSum;
+    int32_t lastHighSum;
+    int32_t segmentLevel[kAnrSegments];
 };
 
 struct AnrPostGain {
-    int16_t weight_q15;
-    int16_t factor_q15[kAnrPostGainBins];
-    int16_t gain_q15[kAnrPostGainBins];
+    int16_t weightQ15;
+    int16_t factorQ15[kAnrPostGainBins];
+    int16_t gainQ15[kAnrPostGainBins];
 };
 
 struct AudioAnrState {
-    uint32_t head_guards[2];
+    uint32_t headGuards[2];
     AnrTuning tuning;
 
     int32_t frames;  // 1 in the first
-    int16_t band_index;
-    int16_t window_length;
-    int16_t frame_length;
-    int16_t fft_length;
-    int16_t band_count;
-    int16_t rate_index;  // the chain's
+    int16_t bandIndex;
+    int16_t windowLength;
+    int16_t frameLength;
+    int16_t fftLength;
+    int16_t bandCount;
+    int16_t rateIndex;  // the chain's
     AnrLevels level;
     AnrPitch pitch;
     AnrMode mode;
 
-    int16_t second_mic_chosen;  // hands-free: the microphone management's state,
-    int16_t mic_changed;        // and its event
-    int16_t device_mode;
-    int32_t hand_over_on;
-    int8_t carried_over;  // the minima are those of an earlier downlink
+    int16_t secondMicChosen;  // hands-free: the microphone management's state,
+    int16_t micChanged;       // and its event
+    int16_t deviceMode;
+    int32_t handOverOn;
+    int8_t carriedOver;  // the minima are those of an earlier downlink
     AnrVadState vad;
 
-    int32_t noise_db_q15[2];  // hands-free: up to 4 kHz, and the same from 310 Hz on
-    int16_t downlink;         // of the last frame
+    int32_t noiseDbQ15[2];  // hands-free: up to 4 kHz, and the same from 310 Hz on
+    int16_t downlink;       // of the last frame
     AnrTonalState tonal;
 
-    uint32_t magnitude_guard;
+    uint32_t magnitudeGuard;
     int32_t magnitude[kAnrMaxBands];
-    int32_t mic_ratio_q15[kAnrMaxBands];  // hands-free: second over first microphone
-    int32_t smoothed[kAnrMaxBands];       // what the noise estimate follows
-    uint32_t gain_magnitude_guard;
-    int32_t gain_magnitude[kAnrMaxBands];   // the uplink gain rule's own smoothed magnitude
-    int32_t delivered_noise[kAnrMaxBands];  // the estimate after smoothing and limits
+    int32_t micRatioQ15[kAnrMaxBands];  // hands-free: second over first microphone
+    int32_t smoothed[kAnrMaxBands];     // what the noise estimate follows
+    uint32_t gainMagnitudeGuard;
+    int32_t gainMagnitude[kAnrMaxBands];   // the uplink gain rule's own smoothed magnitude
+    int32_t deliveredNoise[kAnrMaxBands];  // the estimate after smoothing and limits
     int32_t noise[kAnrMaxBands];
-    int32_t long_term_noise[kAnrMaxBands];
-    uint32_t snr_guard;
-    int32_t snr_memory_q15[kAnrMaxBands];  // last frame's SNR after the gain
-    int32_t smoothed_prior_q15[kAnrMaxBands];
-    uint32_t prior_guard;
-    int32_t cepstrum_q15[kAnrBinWords];
-    int16_t min_gains_q15[kAnrMaxBands];
-    int32_t steady_magnitude[kAnrTonalBands];  // for the test for spectral lines
+    int32_t longTermNoise[kAnrMaxBands];
+    uint32_t snrGuard;
+    int32_t snrMemoryQ15[kAnrMaxBands];  // last frame's SNR after the gain
+    int32_t smoothedPriorQ15[kAnrMaxBands];
+    uint32_t priorGuard;
+    int32_t cepstrumQ15[kAnrBinWords];
+    int16_t minGainsQ15[kAnrMaxBands];
+    int32_t steadyMagnitude[kAnrTonalBands];  // for the test for spectral lines
     AnrLeveller leveller;
     AnrMusicState music;
 
-    AnrHighBandState high_band;
-    int32_t guard_magnitude;     // what a kHz of the upper band may have
-    int32_t group_magnitude[8];  // of each kHz of the low band
-    int16_t hiss;                // the sound lies at the top of the low band
-    int8_t caller_plays_music;
+    AnrHighBandState highBand;
+    int32_t guardMagnitude;     // what a kHz of the upper band may have
+    int32_t groupMagnitude[8];  // of each kHz of the low band
+    int16_t hiss;               // the sound lies at the top of the low band
+    int8_t callerPlaysMusic;
     int8_t bypass;
-    int16_t tonal_peak_bin;
-    AnrPostGain post_gain;
-    uint32_t tail_guards[2];
+    int16_t tonalPeakBin;
+    AnrPostGain postGain;
+    uint32_t tailGuards[2];
 };
 static_assert(sizeof(AudioAnrState) <= kAnrStateBytes);
 
@@ -214,24 +214,24 @@ struct AnrCepstrumWork {
 
 inline int anr_bins(const AudioAnrState& state)
 {
-    return state.fft_length / 2 + 1;
+    return state.fftLength / 2 + 1;
 }
 
 // Was the frame `frames_ago` voiced?
 inline bool anr_voiced(const AudioAnrState& state, int frames_ago = 0)
 {
-    return state.pitch.voiced_ring[(state.pitch.voiced_index + kAnrVoicedRing - frames_ago) % kAnrVoicedRing] != 0;
+    return state.pitch.voicedRing[(state.pitch.voicedIndex + kAnrVoicedRing - frames_ago) % kAnrVoicedRing] != 0;
 }
 
 // No voice now, and hardly any just before: magnitudes may be smoothed over time.
 inline bool anr_between_words(const AudioAnrState& state)
 {
-    return state.pitch.voiced_count <= 2 && !anr_voiced(state) && !anr_voiced(state, 1);
+    return state.pitch.voicedCount <= 2 && !anr_voiced(state) && !anr_voiced(state, 1);
 }
 
 inline bool anr_tone_plays(const AudioAnrState& state)
 {
-    return state.mode.tone_countdown > 0;
+    return state.mode.toneCountdown > 0;
 }
 
 // The bands below this one lie under the fundamental.
@@ -405,11 +405,11 @@ struct AnrVerdicts {
     int16_t vad1;
     int16_t vad2;
     int16_t vad3;
-    int16_t early_noise;  // the first detector's, after two steady frames
+    int16_t earlyNoise;  // the first detector's, after two steady frames
     int16_t noisy;
     int16_t tonal;
-    int16_t pitched;       // the fundamental lies between 125 and 470 Hz
-    int16_t voiced_count;  // among the last 16 frames
+    int16_t pitched;      // the fundamental lies between 125 and 470 Hz
+    int16_t voicedCount;  // among the last 16 frames
 };
 
 // bands.cpp: 5 ln(sum / 2^e), Q16.

@@ -45,7 +45,7 @@ TEST(Anr, RefusesBadParametersInOrderAndKeepsTheOldOnes)
 {
     const struct {
         uint8_t AnrTuning::*field;
-        uint8_t highest, too_high;
+        uint8_t highest, tooHigh;
         AnrCode code;
     } cases[] = {
         {&AnrTuning::periodDetectLevel, 4, 5, kAnrPeriodDetectLevelOutOfRange},
@@ -62,7 +62,7 @@ TEST(Anr, RefusesBadParametersInOrderAndKeepsTheOldOnes)
     AnrTuning bad = good;  // gathers all faults, each of which goes before those it has
     for (const auto& c : cases) {
         good.*c.field = c.highest;
-        bad.*c.field = c.too_high;
+        bad.*c.field = c.tooHigh;
         const AudioAnrParams accepted = anr_pack_params(good);
         const AudioAnrParams refused = anr_pack_params(bad);
         EXPECT_EQ(AudioAnrSetParams(&anr.state(), &accepted, 0), kAnrOk);
@@ -81,7 +81,7 @@ TEST(Anr, ADamagedGuardLeavesTheOutputAlone)
 {
     TestAnr anr;
     AudioAnrState& s = anr.state();
-    for (uint32_t* guard : {&s.head_guards[0], &s.vad.minima_guard, &s.prior_guard, &s.tail_guards[1]}) {
+    for (uint32_t* guard : {&s.headGuards[0], &s.vad.minimaGuard, &s.priorGuard, &s.tailGuards[1]}) {
         anr.restart();
         *guard ^= 1;
         anr.common().nrOut[7] = 123;
@@ -109,21 +109,21 @@ TEST(Anr, TheDownlinkGoesOnWhereItWasOnlyIfThereIsSomethingToGoOnFrom)
     TestAnr anr(TestAnr::kDown);
     g_audioHifiState = 1;  // the uplink has run, but no downlink yet
     anr.restart();
-    EXPECT_EQ(anr.state().mode.speech_level_q16, anr_level_q16(60.0));
+    EXPECT_EQ(anr.state().mode.speechLevelQ16, anr_level_q16(60.0));
 
     anr.run(hum);
     const int32_t noise_before = anr.state().noise[20];
-    const int32_t minimum_before = anr.state().vad.slow_minimum[20];
+    const int32_t minimum_before = anr.state().vad.slowMinimum[20];
     anr.restart();
     EXPECT_EQ(anr.state().noise[20], noise_before);
     anr.run(noise(kRate, 0.3, 2, -20, 0.9));
-    EXPECT_EQ(anr.state().vad.slow_minimum[20], minimum_before) << "neither started anew nor pulled to 0";
+    EXPECT_EQ(anr.state().vad.slowMinimum[20], minimum_before) << "neither started anew nor pulled to 0";
 
     g_audioHifiState = 0;
     anr.restart();
     EXPECT_EQ(anr.state().noise[20], 0);
     anr.run(noise(kRate, 0.1, 3, -40, 0.9));
-    EXPECT_GT(anr.state().vad.slow_minimum[20], minimum_before / 4) << "started, though the call is old";
+    EXPECT_GT(anr.state().vad.slowMinimum[20], minimum_before / 4) << "started, though the call is old";
 }
 
 TEST(Anr, FadesOverFromTheTwoMicrophoneGains)

@@ -77,8 +77,8 @@ void Zelvo_ANR_BinToBand(const int32_t* power, int32_t* magnitude, int16_t band_
 void Zelvo_ANR_BandToBin(const AudioAnrState* state, int16_t* band_gains_q15, int32_t /*unused*/,
                          int16_t* bin_gains_q15)
 {
-    Zelvo_ANR_SetMinVecShort(band_gains_q15, state->band_count, state->min_gains_q15);
-    spread_over_bins(band_gains_q15, state->band_index, bin_gains_q15);
+    Zelvo_ANR_SetMinVecShort(band_gains_q15, state->bandCount, state->minGainsQ15);
+    spread_over_bins(band_gains_q15, state->bandIndex, bin_gains_q15);
 }
 
 void Zelvo_ANR_BandToBin_INT(const int32_t* band_values, int16_t band_index, int32_t* bin_values)

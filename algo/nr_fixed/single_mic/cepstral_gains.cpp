@@ -26,7 +26,7 @@ constexpr int kExponentialBits = 11;  // of the exponential's argument
 // `cepstrum_q15` becomes its smoothed form, up to and with `last`.
 void smooth_cepstrum(AudioAnrState& state, int last, int32_t* cepstrum_q15)
 {
-    int32_t* const memory_q15 = state.cepstrum_q15;
+    int32_t* const memory_q15 = state.cepstrumQ15;
     int32_t pitch_peak_q15 = 0;
     const int pitch =
         AudioCommonMaxId32Vec(cepstrum_q15, kFirstFineQuefrency, static_cast<int16_t>(last), &pitch_peak_q15);
@@ -52,7 +52,7 @@ int16_t Zelvo_ANR_FFT(int16_t n, int32_t* data, int32_t* out, int16_t* exponent_
 void Zelvo_ANR_Cepstral_PriSnr(AudioAnrState* state, const int32_t* speech, const int32_t* noise, int32_t /*unused*/,
                                int32_t* prior_q15, int32_t* transform, int32_t* cepstrum)
 {
-    const int16_t points = state->fft_length;
+    const int16_t points = state->fftLength;
     const int last = points / 2;
     AudioCommonCalcCeps(speech, cepstrum, points, transform);
     smooth_cepstrum(*state, last, cepstrum);

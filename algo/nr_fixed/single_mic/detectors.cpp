@@ -22,8 +22,8 @@ constexpr int32_t kRelaxedFollowedRise = 400000;  // 12.2 dB
 constexpr int kFramesBeforeCreeping = 50;
 constexpr int32_t kCreepTakeQ15 = q15(0.01);
 struct Limits {
-    int32_t silent_sum;
-    int32_t steady_rise;
+    int32_t silentSum;
+    int32_t steadyRise;
 };
 constexpr Limits kUplinkLimits = {-3000000, 100000};    // -91.6 dB, 3.1 dB
 constexpr Limits kDownlinkLimits = {-8000000, 200000};  // -244 dB, 6.1 dB
@@ -63,14 +63,14 @@ namespace {
 void move_background(AnrVadState& vad, const int32_t* levels_db_q15, bool near, bool voiced)
 {
     if (near) {
-        anr::follow_background(vad.background_db_q15, levels_db_q15);
-        vad.frames_since_background = 0;
+        anr::follow_background(vad.backgroundDbQ15, levels_db_q15);
+        vad.framesSinceBackground = 0;
         return;
     }
-    count_up(vad.frames_since_background);
-    if (!voiced && vad.frames_since_background >= kFramesBeforeCreeping) {
+    count_up(vad.framesSinceBackground);
+    if (!voiced && vad.framesSinceBackground >= kFramesBeforeCreeping) {
         for (int k = 0; k < 4; ++k) {
-            vad.background_db_q15[k] = smooth_q15(levels_db_q15[k], vad.background_db_q15[k], kCreepTakeQ15);
+            vad.backgroundDbQ15[k] = smooth_q15(levels_db_q15[k], vad.backgroundDbQ15[k], kCreepTakeQ15);
         }
     }
 }
@@ -78,8 +78,8 @@ void move_background(AnrVadState& vad, const int32_t* levels_db_q15, bool near, 
 // True after 0.2 s of silence, until the first louder frame.
 bool count_silence(AnrVadState& vad, bool silent)
 {
-    const int score = silent ? vad.silent_score + 1 : std::max(vad.silent_score - 2, 0);
-    vad.silent_score = static_cast<int16_t>(score > kSilentScore ? kSilentScore + 2 : score);
+    const int score = silent ? vad.silentScore + 1 : std::max(vad.silentScore - 2, 0);
+    vad.silentScore = static_cast<int16_t>(score > kSilentScore ? kSilentScore + 2 : score);
     return score > kSilentScore;
 }
 
@@ -108,13 +108,13 @@ int32_t shape_distance_q15(int32_t* frame_summaries, int32_t* noise_summaries)
 
 void hold_deviation(AnrVadState& vad, int32_t deviation_q15)
 {
-    if (deviation_q15 > vad.held_deviation_q15) {
-        vad.held_deviation_q15 = deviation_q15;
-        vad.hold_frames = kDeviationHoldFrames;
-    } else if (vad.hold_frames > 0) {
-        --vad.hold_frames;
+    if (deviation_q15 > vad.heldDeviationQ15) {
+        vad.heldDeviationQ15 = deviation_q15;
+        vad.holdFrames = kDeviationHoldFrames;
+    } else if (vad.holdFrames > 0) {
+        --vad.holdFrames;
     } else {
-        vad.held_deviation_q15 = deviation_q15;
+        vad.heldDeviationQ15 = deviation_q15;
     }
 }
 
@@ -127,20 +127,20 @@ int16_t Zelvo_ANR_VAD1_Frame(AnrVadState* vad, const int32_t* energies, int16_t 
     int32_t levels_db_q15[4];
     AudioCommonVec10log10(levels_db_q15, 4, energies);
     if (frames <= kBackgroundStartFrames) {
-        std::copy_n(levels_db_q15, 4, vad->background_db_q15);
-        vad->steady.previous_frames = vad->steady.frames;
+        std::copy_n(levels_db_q15, 4, vad->backgroundDbQ15);
+        vad->steady.previousFrames = vad->steady.frames;
     }
     const int32_t sum = Zelvo_ANR_vecSum32Int32(levels_db_q15, 4);
-    const int32_t rise = sub32(sum, Zelvo_ANR_vecSum32Int32(vad->background_db_q15, 4));
+    const int32_t rise = sub32(sum, Zelvo_ANR_vecSum32Int32(vad->backgroundDbQ15, 4));
     const bool relaxed = relax_on != 0 && noise_class == kAnrClass3;
     move_background(*vad, levels_db_q15,
                     frames > kBackgroundStartFrames && rise < (relaxed ? kRelaxedFollowedRise : kFollowedRise),
                     voiced != 0);
 
     const Limits& limits = downlink != 0 ? kDownlinkLimits : kUplinkLimits;
-    bool noise_frame = count_silence(*vad, sum < limits.silent_sum || levels_db_q15[0] < kSilentLowestOctave);
+    bool noise_frame = count_silence(*vad, sum < limits.silentSum || levels_db_q15[0] < kSilentLowestOctave);
     *early_noise = 0;
-    if (!noise_frame && sum > limits.silent_sum && rise < limits.steady_rise) {
+    if (!noise_frame && sum > limits.silentSum && rise < limits.steadyRise) {
         count_up(vad->steady.frames);
         noise_frame = vad->steady.frames >= (relaxed ? kEarlyPauseFrames : pause_frames);
         *early_noise = frames > kEarlyNoiseAfterFrame && vad->steady.frames >= kEarlyPauseFrames ? 1 : 0;
@@ -154,17 +154,17 @@ int16_t Zelvo_ANR_VAD2_Frame(AnrVadState* vad, int32_t frames, int32_t* frame_su
 {
     const int32_t distance_q15 = shape_distance_q15(frame_summaries, noise_summaries);
     if (frames < kAnrDistances || pitch_band == 0) {
-        vad->distances_q15[vad->distance_index] = distance_q15;
-        vad->distance_index = static_cast<int16_t>((vad->distance_index + 1) % kAnrDistances);
+        vad->distancesQ15[vad->distanceIndex] = distance_q15;
+        vad->distanceIndex = static_cast<int16_t>((vad->distanceIndex + 1) % kAnrDistances);
     }
     if (frames < kAnrDistances) {
         return 0;
     }
     int32_t least_q15 = 0;
-    Zelvo_ANR_vecMinInt32(vad->distances_q15, kAnrDistances, &least_q15);
+    Zelvo_ANR_vecMinInt32(vad->distancesQ15, kAnrDistances, &least_q15);
     const int32_t deviation_q15 = abs32(sub32(distance_q15, least_q15));
     hold_deviation(*vad, deviation_q15);
-    const bool alike = deviation_q15 < vad->most_deviation * 32768 && distance_q15 < vad->most_distance * 32768;
+    const bool alike = deviation_q15 < vad->mostDeviation * 32768 && distance_q15 < vad->mostDistance * 32768;
     return alike && voiced_count < 2 && noisy != 0 ? 1 : 0;
 }
 
@@ -174,9 +174,9 @@ int16_t Zelvo_ANR_VAD3_Subband(AnrVadState* vad, const int32_t* magnitude, const
                                int16_t mode, int16_t bias_q7, int16_t table_index)
 {
     const anr::Minima minima = {
-        bands,        vad->tracked,        vad->slow_minimum, vad->window_minimum, &vad->stored_minima[0][0],
-        kAnrMaxBands, &vad->window_frames, &vad->window_slot};
-    anr::smooth_for_minima(minima, magnitude, frames, vad->tracked_keep_q15);
+        bands,        vad->tracked,       vad->slowMinimum, vad->windowMinimum, &vad->storedMinima[0][0],
+        kAnrMaxBands, &vad->windowFrames, &vad->windowSlot};
+    anr::smooth_for_minima(minima, magnitude, frames, vad->trackedKeepQ15);
     if (anr::minima_start(frames, downlink != 0, downlink_frames)) {
         anr::start_minima(minima, tonal != 0);
     } else {
@@ -188,11 +188,11 @@ int16_t Zelvo_ANR_VAD3_Subband(AnrVadState* vad, const int32_t* magnitude, const
     }
 
     if (anr::presence_by_ramp(voiced_count, voiced != 0, mode)) {
-        anr::ramp_presence(minima, magnitude, bias_q7, vad->presence_q15);
+        anr::ramp_presence(minima, magnitude, bias_q7, vad->presenceQ15);
     } else {
-        anr::gaussian_presence(minima, magnitude, delivered_noise, table_index, vad->presence_q15);
+        anr::gaussian_presence(minima, magnitude, delivered_noise, table_index, vad->presenceQ15);
     }
-    const int32_t sum_q15 = Zelvo_ANR_vecSum32Int16(vad->presence_q15, kAnrNarrowBands);
-    vad->presence_sum_q15 = frames < 2 ? sum_q15 : smooth_q15(vad->presence_sum_q15, sum_q15, kPresenceSumKeepQ15);
-    return vad->presence_sum_q15 < kSpeechPresenceSumQ15 ? 1 : 0;
+    const int32_t sum_q15 = Zelvo_ANR_vecSum32Int16(vad->presenceQ15, kAnrNarrowBands);
+    vad->presenceSumQ15 = frames < 2 ? sum_q15 : smooth_q15(vad->presenceSumQ15, sum_q15, kPresenceSumKeepQ15);
+    return vad->presenceSumQ15 < kSpeechPresenceSumQ15 ? 1 : 0;
 }

@@ -35,16 +35,16 @@ const int32_t* magnitude_for_gain(AudioAnrState& state, bool downlink)
         return state.smoothed;
     }
     int16_t smoothed = 0;
-    Zelvo_ANR_InterFrameSmooth(&state, nullptr, state.magnitude, state.gain_magnitude, state.band_count, &smoothed);
-    return state.gain_magnitude;
+    Zelvo_ANR_InterFrameSmooth(&state, nullptr, state.magnitude, state.gainMagnitude, state.bandCount, &smoothed);
+    return state.gainMagnitude;
 }
 
 void speech_presence(const AudioAnrState& state, int32_t* presence_q15, int32_t* work)
 {
-    const int n = state.band_count;
+    const int n = state.bandCount;
     int32_t wide_q15[kAnrMaxBands];
-    Zelvo_ANR_Smooth31Point(state.smoothed_prior_q15, zelvo_anr_xi_win_global.data(), n, wide_q15, work);
-    Zelvo_ANR_SmoothMagSpec(state.smoothed_prior_q15, n, presence_q15);
+    Zelvo_ANR_Smooth31Point(state.smoothedPriorQ15, zelvo_anr_xi_win_global.data(), n, wide_q15, work);
+    Zelvo_ANR_SmoothMagSpec(state.smoothedPriorQ15, n, presence_q15);
     anr::presence_of_prior(wide_q15, n);
     anr::presence_of_prior(presence_q15, n);
     for (int b = 0; b < n; ++b) {
@@ -56,9 +56,9 @@ void least_gains(const AudioAnrState& state, int16_t* floor_q15)
 {
     const AnrTuning& tuning = state.tuning;
     if (tuning.minGainIdxNormal == 0 && tuning.minGainIdxQuiet == 0 && tuning.minGainIdxLoud == 0) {
-        std::copy_n(state.min_gains_q15, state.band_count, floor_q15);
+        std::copy_n(state.minGainsQ15, state.bandCount, floor_q15);
     } else {
-        ANR_CalcMinGain(state.delivered_noise, floor_q15, state.band_count, anr::kLeastGainQ15);
+        ANR_CalcMinGain(state.deliveredNoise, floor_q15, state.bandCount, anr::kLeastGainQ15);
     }
 }
 
@@ -66,25 +66,25 @@ void weights_by_pitch(const AudioAnrState& state, int16_t* weights_q15)
 {
     const AnrMode& mode = state.mode;
     if (state.pitch.band > 0 && mode.mode == kAnrModeLoud) {
-        std::fill_n(weights_q15, state.band_count, kLoudVoiceWeightQ15);
+        std::fill_n(weights_q15, state.bandCount, kLoudVoiceWeightQ15);
         return;
     }
-    std::fill_n(weights_q15, state.band_count, mode.high_weight_q15);
-    std::fill_n(weights_q15, anr_first_voice_band(state), mode.low_weight_q15);
+    std::fill_n(weights_q15, state.bandCount, mode.highWeightQ15);
+    std::fill_n(weights_q15, anr_first_voice_band(state), mode.lowWeightQ15);
 }
 
 void weigh_down_rumble(const AudioAnrState& state, int noise_exponent, int16_t* weights_q15)
 {
     int32_t sum = 0;
     for (int b = 0; b < kRumbleBands; ++b) {
-        sum = add32(sum, shr32(state.delivered_noise[b], noise_exponent + 15));
+        sum = add32(sum, shr32(state.deliveredNoise[b], noise_exponent + 15));
     }
     const int16_t rumble = sat16(sum / kRumbleBands - kLeastRumble);
     if (rumble <= 0) {
         return;
     }
-    const int16_t less_q15 = sat16(rumble * (state.mode.high_weight_q15 - kLeastWeightQ15) / kRumbleRange);
-    const int low_bands = std::max<int>(state.pitch.low_band_count, kLeastLowBandCount) - 1;
+    const int16_t less_q15 = sat16(rumble * (state.mode.highWeightQ15 - kLeastWeightQ15) / kRumbleRange);
+    const int low_bands = std::max<int>(state.pitch.lowBandCount, kLeastLowBandCount) - 1;
     for (int b = 0; b < low_bands; ++b) {
         weights_q15[b] = std::max(sub16(weights_q15[b], less_q15), kLeastWeightQ15);
     }
@@ -97,7 +97,7 @@ void weigh_down_rumble(const AudioAnrState& state, int noise_exponent, int16_t* 
 void deepen_for_wind(const AudioAnrState& state, const int32_t* wind_magnitude, int16_t* gains_q15)
 {
     int32_t ratio_q15[kWindBands];
-    AudioCommonVecvec2iLdivideQ(wind_magnitude, state.delivered_noise, 15, kWindBands, ratio_q15);
+    AudioCommonVecvec2iLdivideQ(wind_magnitude, state.deliveredNoise, 15, kWindBands, ratio_q15);
     for (int b = 0; b < kWindBands; ++b) {
         if (ratio_q15[b] > qn(1.0, 15)) {
             const int32_t loss_q15 = scale_q15(scale_q15(ratio_q15[b], ratio_q15[b]), kMax16 - gains_q15[b]);
@@ -109,12 +109,12 @@ void deepen_for_wind(const AudioAnrState& state, const int32_t* wind_magnitude, 
 void smooth_cepstrally(AudioAnrState& state, const int32_t* magnitude, const int16_t* wiener_q15,
                        const int32_t* bin_magnitudes, AnrCepstrumWork& work, int16_t* bin_gains_q15)
 {
-    const int n = state.band_count;
+    const int n = state.bandCount;
     int32_t noise[kAnrMaxBands] = {};
     for (int b = 0; b < n; ++b) {
-        noise[b] = std::max(std::min(magnitude[b], state.delivered_noise[b]), 1);
+        noise[b] = std::max(std::min(magnitude[b], state.deliveredNoise[b]), 1);
     }
-    Zelvo_ANR_BandToBin_INT(noise, state.band_index, work.noise);
+    Zelvo_ANR_BandToBin_INT(noise, state.bandIndex, work.noise);
     int16_t raised_q15[kAnrMaxBands];
     std::copy_n(wiener_q15, n, raised_q15);
     Zelvo_ANR_BandToBin(&state, raised_q15, 0, bin_gains_q15);
@@ -128,11 +128,11 @@ void Zelvo_ANR_CalcGain(AudioAnrState* state, const AudioCommonState* common, in
                         const int32_t* bin_magnitudes, AnrCepstrumWork* work, int16_t* bin_gains_q15,
                         const int32_t* /*power*/, int16_t /*noise_class*/, void* /*work2*/)
 {
-    const int n = state->band_count;
+    const int n = state->bandCount;
     const bool uplink = downlink == 0;
     const int32_t* const magnitude = magnitude_for_gain(*state, !uplink);
-    ANR_Calc_Xi_postSnr(magnitude, state->delivered_noise, state->snr_memory_q15, n, posterior_q15,
-                        state->smoothed_prior_q15);
+    ANR_Calc_Xi_postSnr(magnitude, state->deliveredNoise, state->snrMemoryQ15, n, posterior_q15,
+                        state->smoothedPriorQ15);
     int32_t presence_q15[kAnrMaxBands];
     speech_presence(*state, presence_q15, work->transform);
     int16_t floor_q15[kAnrMaxBands];
@@ -143,14 +143,14 @@ void Zelvo_ANR_CalcGain(AudioAnrState* state, const AudioCommonState* common, in
     if (uplink && state->mode.mode != kAnrModeQuiet && !anr_wind_reported(*common)) {
         weigh_down_rumble(*state, noise_exponent, weights_q15);
     }
-    ANR_Calc_GH1(posterior_q15, weights_q15, anr::prior_keep_q15(noisy != 0, state->mode.mode), n,
-                 state->snr_memory_q15, wiener_q15);
+    ANR_Calc_GH1(posterior_q15, weights_q15, anr::prior_keep_q15(noisy != 0, state->mode.mode), n, state->snrMemoryQ15,
+                 wiener_q15);
 
     int16_t rough_q15[kAnrMaxBands];
-    ANR_CalcEterm(wiener_q15, posterior_q15, presence_q15, state->mode.presence_threshold_q15, floor_q15, n,
-                  state->snr_memory_q15, rough_q15);
+    ANR_CalcEterm(wiener_q15, posterior_q15, presence_q15, state->mode.presenceThresholdQ15, floor_q15, n,
+                  state->snrMemoryQ15, rough_q15);
     ANR_SmoothGain(rough_q15, n, gains_q15);
-    if (uplink && state->device_mode == kVoiceHeadset && common->windActive != 0) {
+    if (uplink && state->deviceMode == kVoiceHeadset && common->windActive != 0) {
         deepen_for_wind(*state, common->windBandMag, gains_q15);
     }
     if (state->tuning.tcsGainModes != 0) {

@@ -67,13 +67,13 @@ constexpr int kHissMinGainIdx = 26;
 void follow_levels(AudioAnrState& state, bool noise_frame)
 {
     AnrMode& mode = state.mode;
-    mode.pause_frames = noise_frame && !anr_voiced(state) ? add16(mode.pause_frames, 1) : int16_t{0};
-    if (anr_between_words(state) && mode.pause_frames > kPauseFramesForNoiseLevel) {
-        mode.noise_level_q16 = smooth_q15(state.level.previous_q16, mode.noise_level_q16, kNoiseLevelTakeQ15);
+    mode.pauseFrames = noise_frame && !anr_voiced(state) ? add16(mode.pauseFrames, 1) : int16_t{0};
+    if (anr_between_words(state) && mode.pauseFrames > kPauseFramesForNoiseLevel) {
+        mode.noiseLevelQ16 = smooth_q15(state.level.previousQ16, mode.noiseLevelQ16, kNoiseLevelTakeQ15);
     }
     if (anr_voiced(state)) {
-        mode.speech_level_q16 = smooth_q15(state.level.current_q16, mode.speech_level_q16, kSpeechLevelTakeQ15);
-        count_up(mode.speech_frames);
+        mode.speechLevelQ16 = smooth_q15(state.level.currentQ16, mode.speechLevelQ16, kSpeechLevelTakeQ15);
+        count_up(mode.speechFrames);
     }
 }
 
@@ -82,27 +82,27 @@ void vote(AnrMode& mode, int16_t AnrMode::*frames, bool sure = true)
 {
     const int16_t count = add16(mode.*frames, 1);
     if (sure) {
-        mode.quiet_frames = mode.normal_frames = mode.loud_frames = 0;
+        mode.quietFrames = mode.normalFrames = mode.loudFrames = 0;
     }
     mode.*frames = count;
 }
 
 void collect_evidence(AnrMode& mode, const AnrTuning& tuning)
 {
-    const int32_t noise = mode.noise_level_q16;
+    const int32_t noise = mode.noiseLevelQ16;
     const int32_t quiet = tuning.quietNoiseLevel * 32768;
     const int32_t loud = tuning.loudNoiseLevel * 32768;
-    const int32_t margin = sub32(mode.speech_level_q16, noise);
-    if (mode.speech_frames < kSpeechFramesToKnowItsLevel) {
-        vote(mode, noise < quiet                   ? &AnrMode::quiet_frames
-                   : noise > kLoudWithoutSpeechQ16 ? &AnrMode::loud_frames
-                                                   : &AnrMode::normal_frames);
+    const int32_t margin = sub32(mode.speechLevelQ16, noise);
+    if (mode.speechFrames < kSpeechFramesToKnowItsLevel) {
+        vote(mode, noise < quiet                   ? &AnrMode::quietFrames
+                   : noise > kLoudWithoutSpeechQ16 ? &AnrMode::loudFrames
+                                                   : &AnrMode::normalFrames);
     } else if (noise < quiet && margin > kClearSpeechMarginQ16) {
-        vote(mode, &AnrMode::quiet_frames);
-    } else if (mode.speech_level_q16 < kLoudSpeechQ16 && noise > loud && margin < kDrownedSpeechMarginQ16) {
-        vote(mode, &AnrMode::loud_frames);
+        vote(mode, &AnrMode::quietFrames);
+    } else if (mode.speechLevelQ16 < kLoudSpeechQ16 && noise > loud && margin < kDrownedSpeechMarginQ16) {
+        vote(mode, &AnrMode::loudFrames);
     } else {
-        vote(mode, &AnrMode::normal_frames,
+        vote(mode, &AnrMode::normalFrames,
              (noise > quiet && margin > kClearSpeechMarginQ16) || (noise > loud && margin > kDrownedSpeechMarginQ16));
     }
 }
@@ -130,20 +130,20 @@ int min_gain_index_for(int32_t noise, bool downlink)
 
 void set_min_gains(AudioAnrState& state, int index, bool downlink)
 {
-    state.mode.min_gain_q15 = zelvo_anr_minGainTab[std::clamp(index, 0, kMinGains - 1)];
+    state.mode.minGainQ15 = zelvo_anr_minGainTab[std::clamp(index, 0, kMinGains - 1)];
     if (index > 0) {
-        std::fill_n(state.min_gains_q15, state.band_count, state.mode.min_gain_q15);
+        std::fill_n(state.minGainsQ15, state.bandCount, state.mode.minGainQ15);
         return;
     }
-    for (int b = 0; b < state.band_count; ++b) {
-        state.min_gains_q15[b] = zelvo_anr_minGainTab[min_gain_index_for(state.noise[b], downlink)];
+    for (int b = 0; b < state.bandCount; ++b) {
+        state.minGainsQ15[b] = zelvo_anr_minGainTab[min_gain_index_for(state.noise[b], downlink)];
     }
 }
 
 bool only_hiss_on_loudspeaker(const AudioAnrState& state, bool downlink)
 {
-    return downlink && state.device_mode == kVoiceHandsFree && state.vad.held_deviation_q15 < kSteadyDeviationQ15 &&
-           state.level.slow_q16 < kWeakHissLevelQ16 && state.pitch.voiced_count == 0;
+    return downlink && state.deviceMode == kVoiceHandsFree && state.vad.heldDeviationQ15 < kSteadyDeviationQ15 &&
+           state.level.slowQ16 < kWeakHissLevelQ16 && state.pitch.voicedCount == 0;
 }
 
 }  // namespace
@@ -154,13 +154,12 @@ void Zelvo_ANR_ModeAdapt(AudioAnrState* state, int16_t vad3)
     follow_levels(*state, vad3 != 0);
     collect_evidence(mode, state->tuning);
 
-    if (mode.quiet_frames >
-        zelvo_anr_sil_cnt[std::min<size_t>(state->tuning.silCntIdx, zelvo_anr_sil_cnt.size() - 1)]) {
+    if (mode.quietFrames > zelvo_anr_sil_cnt[std::min<size_t>(state->tuning.silCntIdx, zelvo_anr_sil_cnt.size() - 1)]) {
         mode.mode = kAnrModeQuiet;
-    } else if (mode.loud_frames > kFramesForLoud) {
+    } else if (mode.loudFrames > kFramesForLoud) {
         mode.mode = kAnrModeLoud;
-        mode.normal_frames = 0;
-    } else if (mode.normal_frames > kFramesForNormal[mode.confirmed]) {
+        mode.normalFrames = 0;
+    } else if (mode.normalFrames > kFramesForNormal[mode.confirmed]) {
         mode.mode = kAnrModeNormal;
     }
     mode.confirmed = mode.mode;
@@ -171,26 +170,26 @@ void Zelvo_ANR_ModeParaAdjust(AudioAnrState* state, int16_t* vad1, int16_t* vad2
     AnrMode& mode = state->mode;
     const AnrTuning& tuning = state->tuning;
     const bool voiced = anr_voiced(*state);
-    mode.high_weight_q15 = std::max(kUsualWeightQ15, zelvo_anr_overEst_Coef[tuning.overEstIdx]);
+    mode.highWeightQ15 = std::max(kUsualWeightQ15, zelvo_anr_overEst_Coef[tuning.overEstIdx]);
     int index = 0;
     if (mode.mode == kAnrModeQuiet || anr_tone_plays(*state)) {
-        if (tuning.musicProtectOn == 0 || mode.too_quiet_for_music != 0 || anr_tone_plays(*state)) {
+        if (tuning.musicProtectOn == 0 || mode.tooQuietForMusic != 0 || anr_tone_plays(*state)) {
             *vad1 = 0;
         }
         *vad2 = 0;
-        mode.presence_threshold_q15 = kQuietThresholdQ15;
-        mode.low_weight_q15 = mode.high_weight_q15 = kMax16;
+        mode.presenceThresholdQ15 = kQuietThresholdQ15;
+        mode.lowWeightQ15 = mode.highWeightQ15 = kMax16;
         index = tuning.minGainIdxQuiet;
     } else if (mode.mode == kAnrModeLoud) {
-        mode.presence_threshold_q15 = kLoudThresholdQ15;
-        mode.low_weight_q15 = voiced ? kLoudUnderVoiceWeightQ15 : kUsualWeightQ15;
+        mode.presenceThresholdQ15 = kLoudThresholdQ15;
+        mode.lowWeightQ15 = voiced ? kLoudUnderVoiceWeightQ15 : kUsualWeightQ15;
         index = tuning.minGainIdxLoud;
     } else {
-        mode.presence_threshold_q15 = tuning.normalSmoothCoef;
-        mode.low_weight_q15 = voiced ? kUnderVoiceWeightQ15 : kUsualWeightQ15;
+        mode.presenceThresholdQ15 = tuning.normalSmoothCoef;
+        mode.lowWeightQ15 = voiced ? kUnderVoiceWeightQ15 : kUsualWeightQ15;
         index = tuning.minGainIdxNormal - (noisy != 0 ? 0 : kLessDepthInWeakNoise);
         if (only_hiss_on_loudspeaker(*state, downlink != 0)) {
-            mode.low_weight_q15 = mode.high_weight_q15 = kHissWeightQ15;
+            mode.lowWeightQ15 = mode.highWeightQ15 = kHissWeightQ15;
             index = kHissMinGainIdx;
         }
     }

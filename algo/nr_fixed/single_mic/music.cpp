@@ -37,11 +37,11 @@ void follow_level_changes(AudioAnrState& state)
 {
     AnrMusicState& music = state.music;
     const AnrPitch& pitch = state.pitch;
-    int32_t* const history = music.level_history_q16;
+    int32_t* const history = music.levelHistoryQ16;
     int32_t& newest = *std::shift_left(history, history + kLevelFrames, 1);
     // A voice must not count as a change: the level of half a second ago stands in for it.
-    newest = state.level.current_q16;
-    if (pitch.strength_q15 >= kFaintStrength) {
+    newest = state.level.currentQ16;
+    if (pitch.strengthQ15 >= kFaintStrength) {
         newest = 0;
         for (int i = 0; i < 16; ++i) {
             newest += history[i] >> 4;
@@ -50,29 +50,29 @@ void follow_level_changes(AudioAnrState& state)
     if (state.frames <= kLevelFrames) {
         return;
     }
-    const bool changed = abs32(sub32(newest, history[0])) > kLevelChangeQ16 && state.level.current_q16 > kLeastLevelQ16;
-    const int voicing = (pitch.strength_q15 > kVoicedStrength) + (pitch.smooth_peak_q15 > kVoicedPeakQ15);
-    music.level_change = static_cast<int8_t>(
-        std::clamp(music.level_change + (changed ? 1 : -kLevelChangeCost[voicing]), 0, kMostLevelChange));
+    const bool changed = abs32(sub32(newest, history[0])) > kLevelChangeQ16 && state.level.currentQ16 > kLeastLevelQ16;
+    const int voicing = (pitch.strengthQ15 > kVoicedStrength) + (pitch.smoothPeakQ15 > kVoicedPeakQ15);
+    music.levelChange = static_cast<int8_t>(
+        std::clamp(music.levelChange + (changed ? 1 : -kLevelChangeCost[voicing]), 0, kMostLevelChange));
 }
 
 void count_pitched_frames(AnrMusicState& music, bool pitched)
 {
-    int8_t* const end = music.pitched_history + kPitchFrames;
-    *std::shift_left(music.pitched_history, end, 1) = pitched ? 1 : 0;
-    music.pitched_of_40 = static_cast<int8_t>(std::count(music.pitched_history, end, 1));
-    music.pitched_of_10 = static_cast<int8_t>(std::count(end - kRecentPitchFrames, end, 1));
+    int8_t* const end = music.pitchedHistory + kPitchFrames;
+    *std::shift_left(music.pitchedHistory, end, 1) = pitched ? 1 : 0;
+    music.pitchedOf40 = static_cast<int8_t>(std::count(music.pitchedHistory, end, 1));
+    music.pitchedOf10 = static_cast<int8_t>(std::count(end - kRecentPitchFrames, end, 1));
 }
 
 // Returns false for a frame that ends all belief in music.
 bool move_score(AudioAnrState& state)
 {
     AnrMusicState& music = state.music;
-    const bool weak = state.pitch.strength_q15 < kFaintStrength;
-    const bool flat = state.pitch.smooth_peak_q15 < kFaintSmoothPeak;
+    const bool weak = state.pitch.strengthQ15 < kFaintStrength;
+    const bool flat = state.pitch.smoothPeakQ15 < kFaintSmoothPeak;
     const bool counted = state.frames > kPitchFrames;
-    const bool hardly_pitched = counted && music.pitched_of_40 <= 4 && music.pitched_of_10 <= 2;
-    const bool seldom_pitched = counted && music.pitched_of_40 <= 6 && music.pitched_of_10 <= 3;
+    const bool hardly_pitched = counted && music.pitchedOf40 <= 4 && music.pitchedOf10 <= 2;
+    const bool seldom_pitched = counted && music.pitchedOf40 <= 6 && music.pitchedOf10 <= 3;
     if (weak && flat && hardly_pitched) {
         music.score = static_cast<int8_t>(std::min(music.score + 1, kMostScore));
     } else if (weak || (flat && seldom_pitched)) {
@@ -99,8 +99,8 @@ void anr_listen_for_music(AudioAnrState& state)
 {
     AnrMusicState& music = state.music;
     follow_level_changes(state);
-    count_pitched_frames(music, state.pitch.strength_q15 > kFaintStrength);
-    const bool heard = move_score(state) && music.score > kMusicScore && music.level_change > kMusicLevelChange &&
-                       fills_the_bands(state.vad.presence_q15);
+    count_pitched_frames(music, state.pitch.strengthQ15 > kFaintStrength);
+    const bool heard = move_score(state) && music.score > kMusicScore && music.levelChange > kMusicLevelChange &&
+                       fills_the_bands(state.vad.presenceQ15);
     music.music = heard ? 1 : 0;
 }

@@ -68,30 +68,30 @@ int32_t long_term_shape_q15(int band)
 
 void choose_keep_weights(const AudioAnrState& state, bool vad1, bool vad2, bool smoothed, int16_t* keep_q15)
 {
-    const int n = state.band_count;
+    const int n = state.bandCount;
     if (smoothed && state.frames <= kFastLearningFrames) {
         std::fill_n(keep_q15, n, anr::kFastNoiseKeepQ15);
     } else if ((vad1 || vad2) && !anr_voiced(state)) {
         std::fill_n(keep_q15, n, vad1 ? state.tuning.noiseSmoothCoef : kShapeOnlyKeepQ15);
     } else {
-        std::transform(state.vad.presence_q15, state.vad.presence_q15 + n, keep_q15, anr::noise_keep_q15);
+        std::transform(state.vad.presenceQ15, state.vad.presenceQ15 + n, keep_q15, anr::noise_keep_q15);
     }
 }
 
 bool is_dropout(AudioAnrState& state)
 {
     AnrMode& mode = state.mode;
-    if (state.level.current_q16 >= kAnrSilenceLevelQ16) {
-        count_up(mode.sounding_frames);
+    if (state.level.currentQ16 >= kAnrSilenceLevelQ16) {
+        count_up(mode.soundingFrames);
     } else {
-        count_up(mode.silent_frames);
-        if (mode.silent_frames < kAnrIgnoredSilentFrames) {
-            mode.sounding_frames = 0;
+        count_up(mode.silentFrames);
+        if (mode.silentFrames < kAnrIgnoredSilentFrames) {
+            mode.soundingFrames = 0;
             return true;
         }
     }
-    if (mode.sounding_frames > kSoundingFramesToForgetSilence) {
-        mode.silent_frames = 0;
+    if (mode.soundingFrames > kSoundingFramesToForgetSilence) {
+        mode.silentFrames = 0;
     }
     return false;
 }
@@ -99,7 +99,7 @@ bool is_dropout(AudioAnrState& state)
 // Quiet mode with music protection, or a tone: what plays must not become the noise.
 void learn_with_care(AudioAnrState& state, bool pauses_only, bool vad1, const int16_t* keep_q15)
 {
-    const int n = state.band_count;
+    const int n = state.bandCount;
     if (!pauses_only) {
         AudioCommonVecSmoothByFrm(state.noise, state.smoothed, keep_q15, n);
     } else if (vad1) {
@@ -107,9 +107,9 @@ void learn_with_care(AudioAnrState& state, bool pauses_only, bool vad1, const in
             state.noise[b] = smooth_q15(state.noise[b], state.smoothed[b], anr::kFastNoiseKeepQ15);
         }
     }
-    std::copy_n(state.noise, n, state.delivered_noise);
+    std::copy_n(state.noise, n, state.deliveredNoise);
     if (anr_tone_plays(state) && state.tuning.noiseCeil != 0) {
-        Zelvo_ANR_vecSmaller(state.delivered_noise, n, state.tuning.noiseCeil * kCeilingStep);
+        Zelvo_ANR_vecSmaller(state.deliveredNoise, n, state.tuning.noiseCeil * kCeilingStep);
     }
 }
 
@@ -129,7 +129,7 @@ void cut_harmonics(const AudioAnrState& state, int first_band, int32_t* valleys)
 // A vowel in noise: what lies below its fundamental and between its harmonics is noise, too.
 void learn_under_voice(AudioAnrState& state, const int16_t* keep_q15)
 {
-    const int n = state.band_count;
+    const int n = state.bandCount;
     const int pitch = state.pitch.band;
     const int split = anr_first_voice_band(state);
     int32_t* const noise = state.noise;
@@ -137,17 +137,17 @@ void learn_under_voice(AudioAnrState& state, const int16_t* keep_q15)
     cut_harmonics(state, split - 1, valleys);
     if (pitch >= 4 && pitch <= 10) {
         const int32_t around = *std::min_element(noise + std::max(pitch - 3, 3), noise + pitch + 2);
-        noise[pitch - 1] = std::max(state.delivered_noise[pitch - 1], around);
+        noise[pitch - 1] = std::max(state.deliveredNoise[pitch - 1], around);
     }
-    std::transform(noise, noise + kHarmonicBands, valleys, state.delivered_noise, halfway);
+    std::transform(noise, noise + kHarmonicBands, valleys, state.deliveredNoise, halfway);
     std::transform(noise, noise + split, state.smoothed, noise, halfway);
     AudioCommonVecSmoothByFrm(noise + split, state.smoothed + split, keep_q15 + split, n - split);
-    std::copy(noise + kHarmonicBands, noise + n, state.delivered_noise + kHarmonicBands);
+    std::copy(noise + kHarmonicBands, noise + n, state.deliveredNoise + kHarmonicBands);
 }
 
 void learn(AudioAnrState& state, bool shape_only, const int16_t* keep_q15)
 {
-    const int n = state.band_count;
+    const int n = state.bandCount;
     int32_t target[kAnrMaxBands];
     std::copy_n(state.smoothed, n, target);
     if (shape_only) {
@@ -156,13 +156,13 @@ void learn(AudioAnrState& state, bool shape_only, const int16_t* keep_q15)
         }
     }
     AudioCommonVecSmoothByFrm(state.noise, target, keep_q15, n);
-    std::copy_n(state.noise, n, state.delivered_noise);
+    std::copy_n(state.noise, n, state.deliveredNoise);
 }
 
 // Towards the music with its peaks halved; never down.
 void rise_to_music(AudioAnrState& state)
 {
-    const int n = state.band_count;
+    const int n = state.bandCount;
     const int last_group = ((n - 1) / kMusicGroupBands - 1) * kMusicGroupBands;
     for (int b = 0; b < n; ++b) {
         const int32_t* const group = state.smoothed + std::min(b - b % kMusicGroupBands, last_group);
@@ -173,8 +173,8 @@ void rise_to_music(AudioAnrState& state)
 
 void deliver(AudioAnrState& state, bool downlink)
 {
-    const int n = state.band_count;
-    int32_t* const delivered = state.delivered_noise;
+    const int n = state.bandCount;
+    int32_t* const delivered = state.deliveredNoise;
     if (downlink) {
         Zelvo_ANR_ModifyNoiseLevel(&state, kLongTermCeilingQ15, nullptr);
     }
@@ -182,8 +182,8 @@ void deliver(AudioAnrState& state, bool downlink)
     std::copy_n(delivered, n, rough);
     AudioCommonVecSmooth5Point(rough, n, delivered);
     // The far end's own reducer makes its noise come and go; this keeps the gains from following.
-    if (downlink && state.pitch.voiced_count == 0) {
-        Zelvo_ANR_SetMinVecInt(delivered + 2, n - 4, state.long_term_noise + 2);
+    if (downlink && state.pitch.voicedCount == 0) {
+        Zelvo_ANR_SetMinVecInt(delivered + 2, n - 4, state.longTermNoise + 2);
     }
     Zelvo_ANR_SetMinInt(delivered, n, state.tuning.noiseFloor * kFloorStep);
     if (state.tuning.noiseCeil2 > 0) {
@@ -195,7 +195,7 @@ void deliver(AudioAnrState& state, bool downlink)
 
 int16_t Zelvo_ANR_CalcNoiseLevel(AudioAnrState* state, const int32_t* noise_summaries)
 {
-    int32_t& measure_q16 = state->mode.noise_measure_q16;
+    int32_t& measure_q16 = state->mode.noiseMeasureQ16;
     if (state->pitch.band == 0) {
         const int64_t sum = Zelvo_ANR_vecSum64Int32(noise_summaries, kAnrSummaries);
         measure_q16 = smooth_q15(measure_q16, anr_level_of_sum(sum, kNoiseMeasureBits), kNoiseMeasureKeepQ15);
@@ -217,9 +217,9 @@ void Zelvo_ANR_InterFrameSmooth(const AudioAnrState* state, void* /*work*/, cons
 
 void Zelvo_ANR_ModifyNoiseLevel(AudioAnrState* state, int32_t ceiling_q15, void* /*work*/)
 {
-    for (int b = 0; b < state->band_count; ++b) {
-        int32_t& level = state->long_term_noise[b];
-        const int32_t difference = sub32(state->delivered_noise[b], level);
+    for (int b = 0; b < state->bandCount; ++b) {
+        int32_t& level = state->longTermNoise[b];
+        const int32_t difference = sub32(state->deliveredNoise[b], level);
         level = add32(level, mul_round_q31(difference, difference < 0 ? kLongTermFallQ31 : kLongTermRiseQ31));
         level = std::min(level, scale_q15(long_term_shape_q15(b), ceiling_q15));
     }
@@ -229,7 +229,7 @@ void Zelvo_ANR_EstimateNoiseLevel(AudioAnrState* state, int16_t vad1, int16_t va
                                   int16_t /*bins*/, int16_t /*power_exponent*/, int16_t noisy, int8_t downlink,
                                   void* /*work*/)
 {
-    const int16_t n = state->band_count;
+    const int16_t n = state->bandCount;
     const AnrTuning& tuning = state->tuning;
     int16_t smoothed = 0;
     Zelvo_ANR_InterFrameSmooth(state, nullptr, state->magnitude, state->smoothed, n, &smoothed);
@@ -238,8 +238,8 @@ void Zelvo_ANR_EstimateNoiseLevel(AudioAnrState* state, int16_t vad1, int16_t va
     }
     int16_t keep_q15[kAnrMaxBands];
     choose_keep_weights(*state, vad1 != 0, vad2 != 0, smoothed != 0, keep_q15);
-    if (state->mic_changed != 0) {
-        std::transform(state->noise, state->noise + n, state->mic_ratio_q15, state->noise, scale_q15);
+    if (state->micChanged != 0) {
+        std::transform(state->noise, state->noise + n, state->micRatioQ15, state->noise, scale_q15);
     }
 
     const bool quiet = state->mode.mode == kAnrModeQuiet;
@@ -249,7 +249,7 @@ void Zelvo_ANR_EstimateNoiseLevel(AudioAnrState* state, int16_t vad1, int16_t va
     } else if (anr_voiced(*state) && downlink == 0 && noisy != 0 && state->mode.mode == kAnrModeNormal) {
         learn_under_voice(*state, keep_q15);
     } else {
-        if (quiet && state->level.slow_q16 > kCappedAboveLevelQ16 && tuning.smoothMagCeil > 0) {
+        if (quiet && state->level.slowQ16 > kCappedAboveLevelQ16 && tuning.smoothMagCeil > 0) {
             Zelvo_ANR_vecSmaller(state->smoothed, n, tuning.smoothMagCeil);
         }
         learn(*state, vad2 != 0 && vad1 == 0, keep_q15);
@@ -262,13 +262,13 @@ void Zelvo_ANR_EstimateNoiseLevel(AudioAnrState* state, int16_t vad1, int16_t va
 
 void Zelvo_ANR_CalcModeMsg(AudioAnrState* state, int16_t vad1, int16_t vad2, int16_t pre_shift)
 {
-    const int16_t* const presence_q15 = state->vad.presence_q15;
+    const int16_t* const presence_q15 = state->vad.presenceQ15;
     const auto speech_bands =
         std::count_if(presence_q15, presence_q15 + kAnrNarrowBands, [](int16_t p) { return p > q15(0.5); });
     if (vad1 == 0 && vad2 == 0 && speech_bands > kMostSpeechBands) {
         return;
     }
     int32_t now_db_q15[2];
-    Zelvo_ANR_CalcSpecDb(state, state->delivered_noise, pre_shift, &now_db_q15[0], &now_db_q15[1], nullptr);
-    ANR_Smooth_AEint32(state->noise_db_q15, now_db_q15, kPublishedKeepQ15);
+    Zelvo_ANR_CalcSpecDb(state, state->deliveredNoise, pre_shift, &now_db_q15[0], &now_db_q15[1], nullptr);
+    ANR_Smooth_AEint32(state->noiseDbQ15, now_db_q15, kPublishedKeepQ15);
 }

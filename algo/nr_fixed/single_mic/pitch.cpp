@@ -16,8 +16,8 @@ namespace {
 
 // A voiced frame has more than one of these: 0.35 and 0.18, in class 3 up to 0.4 and 0.22 by pitchMode.
 struct Voicing {
-    int16_t strength_q15;
-    int16_t smooth_peak_q15;
+    int16_t strengthQ15;
+    int16_t smoothPeakQ15;
 };
 constexpr Voicing kVoicing[4] = {{11469, 5898}, {11960, 6225}, {12452, 6553}, {13107, 7209}};
 constexpr int32_t kQuietestVoiceQ16 = anr_level_q16(45.0);
@@ -46,16 +46,16 @@ constexpr int kClass2PeriodicCost = 3;
 
 bool exceeds(int strength_q15, int smooth_peak_q15, const Voicing& voicing)
 {
-    return strength_q15 > voicing.strength_q15 || smooth_peak_q15 > voicing.smooth_peak_q15;
+    return strength_q15 > voicing.strengthQ15 || smooth_peak_q15 > voicing.smoothPeakQ15;
 }
 
 // The mean of the last believable fundamentals, or this frame's where it confirms them.
 int16_t pitch_band_of(const AnrPitch& pitch)
 {
-    const int16_t bin = pitch.bin_ring[pitch.bin_index];
+    const int16_t bin = pitch.binRing[pitch.binIndex];
     int sum = 0;
     int count = 0;
-    for (const int16_t earlier : pitch.bin_ring) {
+    for (const int16_t earlier : pitch.binRing) {
         if (earlier >= kLowestPitchBand && earlier <= kHighestPitchBand) {
             sum += earlier;
             ++count;
@@ -65,22 +65,22 @@ int16_t pitch_band_of(const AnrPitch& pitch)
         return 0;
     }
     const int mean = (2 * sum + count) / (2 * count);
-    const bool repeated = bin == pitch.bin_ring[(pitch.bin_index + kAnrPitchRing - 1) % kAnrPitchRing];
+    const bool repeated = bin == pitch.binRing[(pitch.binIndex + kAnrPitchRing - 1) % kAnrPitchRing];
     return repeated && std::abs(bin - mean) <= 1 ? bin : static_cast<int16_t>(mean);
 }
 
 void smooth_pitch_band(AnrPitch& pitch)
 {
-    const int step = std::clamp(scale_round_q15(pitch.band - pitch.smoothed_band, kPitchBandTakeQ15), -1, 1);
-    pitch.smoothed_band = static_cast<int16_t>(std::max(pitch.smoothed_band + step, kLowestPitchBand));
+    const int step = std::clamp(scale_round_q15(pitch.band - pitch.smoothedBand, kPitchBandTakeQ15), -1, 1);
+    pitch.smoothedBand = static_cast<int16_t>(std::max(pitch.smoothedBand + step, kLowestPitchBand));
 }
 
 void follow_low_band_count(AnrPitch& pitch, int32_t fundamental_bin_q15)
 {
     const int32_t count_q15 = std::min(add32(fundamental_bin_q15, q15(0.5)), kMostLowBandCountQ15);
     if (count_q15 > kLeastLowBandCountQ15) {
-        pitch.low_band_count =
-            sat16(shr_round32(smooth_q15(pitch.low_band_count * 32768, count_q15, kLowBandCountKeepQ15), 15));
+        pitch.lowBandCount =
+            sat16(shr_round32(smooth_q15(pitch.lowBandCount * 32768, count_q15, kLowBandCountKeepQ15), 15));
     }
 }
 
@@ -94,16 +94,16 @@ void Zelvo_ANR_DetectPitch(AudioAnrState* state, const AudioCommonPitchState* re
     *smooth_peak_q15 = sat16(record->smoothPeak);
     const Voicing& voicing = kVoicing[noise_class == kAnrClass3 ? state->tuning.pitchMode : 0];
     const bool voiced =
-        exceeds(*strength_q15, *smooth_peak_q15, voicing) && state->level.current_q16 > kQuietestVoiceQ16;
+        exceeds(*strength_q15, *smooth_peak_q15, voicing) && state->level.currentQ16 > kQuietestVoiceQ16;
     // The period is in samples at 8 kHz, where 256 of them make one bin.
     const int32_t fundamental_bin_q15 = divide_q(256, record->smoothLag, 15);
 
-    pitch.voiced_ring[pitch.voiced_index] = voiced ? 1 : 0;
-    pitch.voiced_count = 0;
+    pitch.voicedRing[pitch.voicedIndex] = voiced ? 1 : 0;
+    pitch.voicedCount = 0;
     for (int ago = 0; ago < kCountedFrames; ++ago) {
-        pitch.voiced_count = add16(pitch.voiced_count, anr_voiced(*state, ago));
+        pitch.voicedCount = add16(pitch.voicedCount, anr_voiced(*state, ago));
     }
-    pitch.bin_ring[pitch.bin_index] = voiced ? sat16(shr_round32(fundamental_bin_q15, 15)) : int16_t{0};
+    pitch.binRing[pitch.binIndex] = voiced ? sat16(shr_round32(fundamental_bin_q15, 15)) : int16_t{0};
     pitch.band = pitch_band_of(pitch);
     smooth_pitch_band(pitch);
     if (state->downlink == 0) {
@@ -115,13 +115,13 @@ int16_t Zelvo_ANR_TimePitchPro(AudioAnrState* state, AudioCommonState* common, i
                                const AudioCommonMicSlot* channel, int16_t* work, int16_t smooth_peak_q15,
                                void* /*work2*/)
 {
-    const bool for_bandwidth_extension = downlink != 0 && state->band_index == 0;
+    const bool for_bandwidth_extension = downlink != 0 && state->bandIndex == 0;
     const size_t level = state->tuning.periodDetectLevel;
     if (!for_bandwidth_extension && level == 0) {
         return 0;
     }
     AnrPitch& pitch = state->pitch;
-    const int n = state->frame_length;
+    const int n = state->frameLength;
     std::copy_n(pitch.history + n, n, pitch.history);
     std::copy_n(common->rateIndex == kRateIndex32k ? channel->lowBand : channel->frame, n, pitch.history + n);
     int32_t lag = 0;
@@ -134,8 +134,8 @@ int16_t Zelvo_ANR_TimePitchPro(AudioAnrState* state, AudioCommonState* common, i
     }
     if (level > 0 && !anr_voiced(*state) && periodicity_q15 > zelvo_anr_period_XcorrThr[level - 1] &&
         smooth_peak_q15 > zelvo_anr_period_MaxSmCepsThr[level - 1]) {
-        pitch.voiced_ring[pitch.voiced_index] = 1;
-        pitch.band = pitch.smoothed_band;
+        pitch.voicedRing[pitch.voicedIndex] = 1;
+        pitch.band = pitch.smoothedBand;
     }
     return periodicity_q15;
 }
@@ -143,16 +143,16 @@ int16_t Zelvo_ANR_TimePitchPro(AudioAnrState* state, AudioCommonState* common, i
 bool anr_count_unpitched(AudioAnrState& state, int noise_class)
 {
     AnrPitch& pitch = state.pitch;
-    int score = exceeds(pitch.strength_q15, pitch.smooth_peak_q15, kFaintVoicing)
-                    ? pitch.unpitched_score - kFaintVoicingCost
-                    : std::min(pitch.unpitched_score + 1, kMostUnpitchedScore);
+    int score = exceeds(pitch.strengthQ15, pitch.smoothPeakQ15, kFaintVoicing)
+                    ? pitch.unpitchedScore - kFaintVoicingCost
+                    : std::min(pitch.unpitchedScore + 1, kMostUnpitchedScore);
     if (state.tuning.periodDetectLevel == 0) {
         score = noise_class == kAnrClass1 ? 0 : score;
-    } else if (noise_class == kAnrClass1 && pitch.periodicity_q15 > kClass1PeriodicQ15) {
+    } else if (noise_class == kAnrClass1 && pitch.periodicityQ15 > kClass1PeriodicQ15) {
         score -= kClass1PeriodicCost;
-    } else if (noise_class == kAnrClass2 && pitch.periodicity_q15 > kClass2PeriodicQ15) {
+    } else if (noise_class == kAnrClass2 && pitch.periodicityQ15 > kClass2PeriodicQ15) {
         score -= kClass2PeriodicCost;
     }
-    pitch.unpitched_score = static_cast<int16_t>(std::max(score, 0));
+    pitch.unpitchedScore = static_cast<int16_t>(std::max(score, 0));
     return score > kUnpitchedAbove;
 }

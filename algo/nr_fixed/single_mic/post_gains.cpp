@@ -50,23 +50,23 @@ bool count_hiss(AudioAnrState& state, const int32_t* output)
     AnrLeveller& leveller = state.leveller;
     const int32_t low = sum32(output, 0, kAnrFirstPairBand);
     const int32_t high =
-        sum32(output, state.band_index == 0 ? kAnrFirstPairBand : kAnrFirstQuadBand - 1, state.band_count - 1);
+        sum32(output, state.bandIndex == 0 ? kAnrFirstPairBand : kAnrFirstQuadBand - 1, state.bandCount - 1);
     const auto hisses = [](int64_t high_sum, int64_t low_sum) {
         return high_sum > kLeastHissSum && high_sum > kHissOverLow * low_sum;
     };
     const bool hiss = hisses(high, low) ||
-                      hisses((int64_t{high} + leveller.last_high_sum) / 2, (int64_t{low} + leveller.last_low_sum) / 2);
-    const int score = leveller.hiss_score + (hiss ? 1 : -1);
-    leveller.hiss_score = static_cast<int16_t>(std::clamp(score, 0, kMostHissScore));
-    leveller.last_low_sum = low;
-    leveller.last_high_sum = high;
+                      hisses((int64_t{high} + leveller.lastHighSum) / 2, (int64_t{low} + leveller.lastLowSum) / 2);
+    const int score = leveller.hissScore + (hiss ? 1 : -1);
+    leveller.hissScore = static_cast<int16_t>(std::clamp(score, 0, kMostHissScore));
+    leveller.lastLowSum = low;
+    leveller.lastHighSum = high;
     return score > kHissScore;
 }
 
 void follow_segments(AudioAnrState& state, const int32_t* output)
 {
-    const int whole = state.band_count / kSegmentBands;
-    int32_t* const level = state.leveller.segment_level;
+    const int whole = state.bandCount / kSegmentBands;
+    int32_t* const level = state.leveller.segmentLevel;
     for (int s = 0; s < whole; ++s) {
         const int32_t mean =
             Zelvo_ANR_vecMeanSegment(output, s * kSegmentBands, (s + 1) * kSegmentBands, q15(1.0 / kSegmentBands));
@@ -78,10 +78,10 @@ void follow_segments(AudioAnrState& state, const int32_t* output)
 // Limits the gains up to `highest_q15`.
 void limit_to_segments(const AudioAnrState& state, int16_t highest_q15, int16_t* gains_q15)
 {
-    const int n = state.band_count;
+    const int n = state.bandCount;
     int32_t allowed[kAnrMaxBands] = {};
     for (int b = 0; b < n; ++b) {
-        allowed[b] = scale_round_q15(state.leveller.segment_level[b / kSegmentBands], kAllowedOverSegmentQ15);
+        allowed[b] = scale_round_q15(state.leveller.segmentLevel[b / kSegmentBands], kAllowedOverSegmentQ15);
     }
     int16_t limit_q15[kAnrMaxBands];
     AudioCommonVecvec2sLdivideQ(allowed, state.magnitude, 15, n, limit_q15);
@@ -99,14 +99,14 @@ void follow(int16_t& history_q15, int32_t fresh_q15)
 
 void Zelvo_ANR_GainModify(AudioAnrState* state, int16_t* gains_q15)
 {
-    const int n = state->band_count;
+    const int n = state->bandCount;
     int32_t output[kAnrMaxBands] = {};
     for (int b = 0; b < n; ++b) {
         output[b] = scale_round_q15(state->magnitude[b], gains_q15[b]);
     }
     const bool much_left = int64_t{kLeastSpeechShare} * sum32(output, 0, n) >= sum32(state->magnitude, 0, n);
     const bool hiss = count_hiss(*state, output);
-    const bool speech = much_left && (hiss || Zelvo_ANR_vecSum32Int16(state->pitch.voiced_ring, kAnrVoicedRing) > 0);
+    const bool speech = much_left && (hiss || Zelvo_ANR_vecSum32Int16(state->pitch.voicedRing, kAnrVoicedRing) > 0);
     if (!speech) {
         follow_segments(*state, output);
     }
@@ -143,19 +143,19 @@ void anr_blend_from_two_mic_gains(int16_t* bin_gains_q15, int bins)
 
 void anr_deepen_low_bins(AudioAnrState& state, int noise_class, int16_t* bin_gains_q15)
 {
-    AnrPostGain& post = state.post_gain;
-    post.weight_q15 = noise_class == kAnrClass3 ? state.tuning.mpcWeight : add16(post.weight_q15, kWeightRiseQ15);
-    if (noise_class != kAnrClass3 && post.weight_q15 == kMax16) {
+    AnrPostGain& post = state.postGain;
+    post.weightQ15 = noise_class == kAnrClass3 ? state.tuning.mpcWeight : add16(post.weightQ15, kWeightRiseQ15);
+    if (noise_class != kAnrClass3 && post.weightQ15 == kMax16) {
         return;
     }
     for (int i = 0; i < kAnrPostGainBins; ++i) {
         const int k = kFirstDeepenedBin + i;
         const int32_t magnitude = state.smoothed[k];
         const bool loud_noise = magnitude > zelvo_anr_casa_thd[k] && magnitude < scale_q15(state.noise[k], qn(1.5, 15));
-        follow(post.factor_q15[i],
+        follow(post.factorQ15[i],
                loud_noise ? scale_q15(divide_q(zelvo_anr_casa_thd[k], magnitude, 15), kDeepFactorQ15) : kMax16);
-        follow(post.gain_q15[i], bin_gains_q15[k]);
+        follow(post.gainQ15[i], bin_gains_q15[k]);
         bin_gains_q15[k] =
-            sat16((post.weight_q15 * post.gain_q15[i] + (kMax16 - post.weight_q15) * post.factor_q15[i]) >> 15);
+            sat16((post.weightQ15 * post.gainQ15[i] + (kMax16 - post.weightQ15) * post.factorQ15[i]) >> 15);
     }
 }

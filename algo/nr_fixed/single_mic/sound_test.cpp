@@ -61,8 +61,8 @@ TEST(AnrSound, TakesSteadyNoiseAndKeepsTheTalkerAtEveryRate)
 TEST(AnrSound, GoesAsDeepAsItsIndexSays)
 {
     const struct {
-        uint8_t index, speech_level_thr;
-        double noise_dbfs, depth_db;
+        uint8_t index, speechLevelThr;
+        double noiseDbfs, depthDb;
     } cases[] = {
         {8, 25, -40, 9},  {19, 25, -40, 20}, {8, 81, -40, 6},  // noise below the threshold
         {0, 25, -70, 18}, {0, 25, -35, 26},                    // by each band's noise
@@ -70,9 +70,9 @@ TEST(AnrSound, GoesAsDeepAsItsIndexSays)
     for (const auto& c : cases) {
         AnrTuning tuning = TestAnr::plain_tuning();
         tuning.minGainIdxNormal = tuning.minGainIdxQuiet = tuning.minGainIdxLoud = c.index;
-        tuning.speechLevelThr = c.speech_level_thr;
+        tuning.speechLevelThr = c.speechLevelThr;
         TestAnr anr(TestAnr::kUp, tuning);
-        EXPECT_NEAR(reduction_db(anr, noise(kRate, 3, 1, c.noise_dbfs), 2, 2.9), c.depth_db, 1.5) << int{c.index};
+        EXPECT_NEAR(reduction_db(anr, noise(kRate, 3, 1, c.noiseDbfs), 2, 2.9), c.depthDb, 1.5) << int{c.index};
     }
 }
 
@@ -109,7 +109,7 @@ TEST(AnrSound, EveryExtraStillReducesAndKeeps)
     const struct {
         const char* name;
         void (*choose)(AnrTuning&);
-        double least_reduction_db;
+        double leastReductionDb;
     } extras[] = {
         {"levelling", [](AnrTuning& t) { t.gainModifyOn = 1; }, 14},
         {"second voicing test", [](AnrTuning& t) { t.periodDetectLevel = 4; }, 13},
@@ -125,7 +125,7 @@ TEST(AnrSound, EveryExtraStillReducesAndKeeps)
         anr.common().dnnClass = tuning.bandPostGainOn != 0 ? kAnrClass3 : kAnrNoClass;
         const Samples out = anr.run(scene.heard);
         EXPECT_NE(out, plain) << extra.name;
-        EXPECT_GT(level_db(scene.heard, kRate, 4.5, 4.9) - level_db(out, kRate, 4.5, 4.9), extra.least_reduction_db)
+        EXPECT_GT(level_db(scene.heard, kRate, 4.5, 4.9) - level_db(out, kRate, 4.5, 4.9), extra.leastReductionDb)
             << extra.name;
         EXPECT_GT(kept_db(scene.talker, out), -4) << extra.name;
     }
@@ -157,7 +157,7 @@ TEST(AnrSound, QuietModeReducesTheUpperBandToo)
     anr.state().mode.mode = anr.state().mode.confirmed = kAnrModeQuiet;
     anr.run(noise(32000, 1.5, 2, -65));
     ASSERT_EQ(anr.state().mode.mode, kAnrModeQuiet);
-    const AnrHighBandState& band = anr.state().high_band;
+    const AnrHighBandState& band = anr.state().highBand;
     EXPECT_NEAR(static_cast<double>(band.noise[4]) / band.smoothed[4], 1, 0.4);
 }
 
@@ -176,11 +176,11 @@ TEST(AnrSound, SpeechStillPassesAfterSilenceFullScaleAndCountersAtTheirLimits)
 
         AudioAnrState& s = anr.state();
         s.frames = INT32_MAX - 5;
-        for (int16_t* count : {&s.vad.steady.frames, &s.vad.frames_since_background, &s.mode.normal_frames,
-                               &s.mode.pause_frames, &s.mode.speech_frames, &s.mode.sounding_frames}) {
+        for (int16_t* count : {&s.vad.steady.frames, &s.vad.framesSinceBackground, &s.mode.normalFrames,
+                               &s.mode.pauseFrames, &s.mode.speechFrames, &s.mode.soundingFrames}) {
             *count = INT16_MAX - 5;
         }
-        s.mode.tone_countdown = INT16_MIN + 5;
+        s.mode.toneCountdown = INT16_MIN + 5;
         const Samples out = anr.run(scene.heard);
         EXPECT_GT(level_db(scene.heard, kRate, 1, 1.9) - level_db(out, kRate, 1, 1.9), 10);
         EXPECT_GT(kept_db(scene.talker, out), -4);

@@ -46,15 +46,15 @@ void restore_peaks(AudioCommonState& common)
 
 void judge_low_band_top(AudioAnrState& state, const int32_t* power, int16_t power_exponent)
 {
-    int32_t* const khz = state.group_magnitude;
-    for (size_t group = 0; group < std::size(state.group_magnitude); ++group) {
+    int32_t* const khz = state.groupMagnitude;
+    for (size_t group = 0; group < std::size(state.groupMagnitude); ++group) {
         khz[group] = Zelvo_ANR_sumEnergy_Mag(power + group * kGroupBins, kCountedBins, power_exponent);
     }
-    state.guard_magnitude = std::min(khz[6], khz[7]);
+    state.guardMagnitude = std::min(khz[6], khz[7]);
 
     const AnrPitch& pitch = state.pitch;
-    const bool unvoiced = (pitch.strength_q15 <= kMostUnvoicedStrengthQ15 && pitch.smooth_peak_q15 < kVoicedPeakQ15) ||
-                          pitch.periodicity_q15 <= kMostUnvoicedPeriodicityQ15;
+    const bool unvoiced = (pitch.strengthQ15 <= kMostUnvoicedStrengthQ15 && pitch.smoothPeakQ15 < kVoicedPeakQ15) ||
+                          pitch.periodicityQ15 <= kMostUnvoicedPeriodicityQ15;
     const bool loud_top = khz[5] > kLeastHissMagnitude + kHissMagnitudeStep * state.tuning.lowBandFlagThr;
     state.hiss = khz[0] < std::min(khz[5], khz[6]) || (unvoiced && loud_top) ? 1 : 0;
 }
@@ -66,7 +66,7 @@ int16_t anr_measure_bands(const AudioAnrState& state, const int32_t* spectrum, i
 {
     const int16_t power_exponent =
         zelvo_anr_CalcNoisyPow(spectrum, power, anr_bins(state), sat16(2 * exponent + 12), nullptr);
-    Zelvo_ANR_BinToBand(power, magnitude, state.band_index, power_exponent, nullptr);
+    Zelvo_ANR_BinToBand(power, magnitude, state.bandIndex, power_exponent, nullptr);
     return power_exponent;
 }
 
@@ -84,7 +84,7 @@ void Zelvo_ANR_PrepareSpectrum(AudioAnrState* state, AudioCommonState* common, i
         power_exponent = anr_measure_bands(*state, spectrum, *exponent_out, power, magnitude_out);
         *power_exponent_out = power_exponent;
     }
-    if (state->rate_index == kRateIndex32k) {
+    if (state->rateIndex == kRateIndex32k) {
         judge_low_band_top(*state, power, power_exponent);
         if (downlink != 0) {
             common->dnLowBandFlag = state->hiss;
@@ -97,7 +97,7 @@ void Zelvo_ANR_WnrMagToAnrMag(const AudioAnrState* state, AudioCommonState* comm
                               AnrCepstrumWork* work)
 {
     std::ranges::fill(common->windBandMag, 0);
-    if (downlink != 0 || state->device_mode != kVoiceHeadset || common->windActive == 0 ||
+    if (downlink != 0 || state->deviceMode != kVoiceHeadset || common->windActive == 0 ||
         (common->windMode != 0 && common->tmnrBurstFlag != 1)) {
         return;
     }

@@ -24,7 +24,7 @@ TEST(AnrStages, LevelUnits)
 TEST(AnrStages, BandsAndLevelDoNotDependOnTheFramesHeadroom)
 {
     const struct {
-        int band, first_bin, bins;
+        int band, firstBin, bins;
     } bands[] = {{5, 5, 1}, {47, 47, 1}, {48, 48, 2}, {72, 96, 4}, {95, 188, 4}, {96, 192, 8}, {104, 256, 1}};
     for (const auto direction : {TestAnr::kUp, TestAnr::kDown}) {
         for (const double level_dbfs : {-75, -45, -15}) {
@@ -38,9 +38,9 @@ TEST(AnrStages, BandsAndLevelDoNotDependOnTheFramesHeadroom)
                     -2 * in.exponent);
             };
             for (const auto& b : bands) {
-                EXPECT_NEAR(anr.state().magnitude[b.band] / (512 * std::sqrt(power(b.first_bin, b.bins))), 1, 0.01);
+                EXPECT_NEAR(anr.state().magnitude[b.band] / (512 * std::sqrt(power(b.firstBin, b.bins))), 1, 0.01);
             }
-            EXPECT_NEAR(anr.state().level.current_q16 / 65536.0, 5 * std::log(power(0, 257) / 4096), 0.01);
+            EXPECT_NEAR(anr.state().level.currentQ16 / 65536.0, 5 * std::log(power(0, 257) / 4096), 0.01);
         }
     }
 }
@@ -52,9 +52,9 @@ TEST(AnrStages, TheDetectorsTellPausesFromSpeech)
         const AnrVadState& vad = anr.state().vad;
         const std::function<bool()> detectors[] = {
             [&] { return (direction == TestAnr::kUp ? anr.common().anrWord : anr.common().dnVad) == 1; },
-            [&] { return vad.held_deviation_q15 < 5 * 32768; },
-            [&] { return vad.presence_sum_q15 < 45 * 32768; },
-            [&] { return anr.state().pitch.voiced_count == 0; },
+            [&] { return vad.heldDeviationQ15 < 5 * 32768; },
+            [&] { return vad.presenceSumQ15 < 45 * 32768; },
+            [&] { return anr.state().pitch.voicedCount == 0; },
         };
         uint32_t seed = 1;
         for (const auto& finds_noise : detectors) {
@@ -140,7 +140,7 @@ TEST(AnrStages, ModesChangeAfterTheirFrames)
     TestAnr anr;
     AudioAnrState& state = anr.state();
     const auto frames_until = [&](AnrNoiseMode mode, double noise_level) {
-        state.mode.noise_level_q16 = static_cast<int32_t>(noise_level * 65536);
+        state.mode.noiseLevelQ16 = static_cast<int32_t>(noise_level * 65536);
         int frames = 0;
         for (; state.mode.mode != mode && frames < 3000; ++frames) {
             Zelvo_ANR_ModeAdapt(&state, 0);
@@ -155,8 +155,8 @@ TEST(AnrStages, ModesChangeAfterTheirFrames)
     EXPECT_EQ(frames_until(kAnrModeQuiet, 9), 501);
 
     // Once the speech's level is known, loud means that the noise comes near it.
-    state.mode.speech_frames = 21;
-    state.mode.speech_level_q16 = anr_level_q16(74.0);
+    state.mode.speechFrames = 21;
+    state.mode.speechLevelQ16 = anr_level_q16(74.0);
     EXPECT_EQ(frames_until(kAnrModeLoud, 63), 3000);
     EXPECT_EQ(frames_until(kAnrModeLoud, 65), 401);
 }
@@ -176,7 +176,7 @@ TEST(AnrStages, RealLevelsReachTheModes)
 TEST(AnrStages, CepstralSmoothingKeepsTheScaleOfASmoothSpectrum)
 {
     TestAnr anr;
-    std::ranges::fill(anr.state().cepstrum_q15, 0);
+    std::ranges::fill(anr.state().cepstrumQ15, 0);
     std::vector<int32_t> speech_estimate(257);
     for (size_t k = 0; k < speech_estimate.size(); ++k) {
         speech_estimate[k] =
@@ -197,7 +197,7 @@ TEST(AnrStages, TheCeilingHoldsTheDeliveredNoise)
         TestAnr anr;
         anr.state().tuning.noiseCeil2 = ceiling;
         anr.run(noise(kRate, 0.5, 1, -30));
-        return *std::max_element(anr.state().delivered_noise, anr.state().delivered_noise + anr.state().band_count);
+        return *std::max_element(anr.state().deliveredNoise, anr.state().deliveredNoise + anr.state().bandCount);
     };
     EXPECT_GT(loudest_band(0), 3 * 32768);
     EXPECT_EQ(loudest_band(3), 3 * 32768);

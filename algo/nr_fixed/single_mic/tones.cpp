@@ -63,10 +63,10 @@ constexpr std::array<int16_t, kAnrTonalBands> zelvo_anr_MinDisTab = reciprocals_
 
 int32_t ANR_TonalDet_MiniFreqEnerg(AnrTonalState* tonal, const int32_t* magnitude, int16_t* valleys)
 {
-    int16_t* const log2_q10 = tonal->log2_q10;
+    int16_t* const log2_q10 = tonal->log2Q10;
     for (int b = 0; b < kAnrTonalBands; ++b) {
-        log2_q10[b] = static_cast<int16_t>(AudioCommonLog2(add32(magnitude[b], tonal->last_magnitude[b])) >> 5);
-        tonal->last_magnitude[b] = magnitude[b];
+        log2_q10[b] = static_cast<int16_t>(AudioCommonLog2(add32(magnitude[b], tonal->lastMagnitude[b])) >> 5);
+        tonal->lastMagnitude[b] = magnitude[b];
     }
     int32_t count = 0;
     for (int b = 0; b < kAnrTonalBands; ++b) {
@@ -85,14 +85,14 @@ void ANR_TonalDet_EnergDev_Relation(const AnrTonalState* tonal, const int16_t* v
     for (int32_t i = 0; i + 1 < valley_count; ++i) {
         const int first = valleys[i];
         const int width = valleys[i + 1] - first;
-        const int16_t* const log2_q10 = tonal->log2_q10 + first;
+        const int16_t* const log2_q10 = tonal->log2Q10 + first;
         for (int j = 1; j < width; ++j) {
             const int32_t line_q10 =
                 log2_q10[0] + scale_round_q15((log2_q10[width] - log2_q10[0]) * j, zelvo_anr_MinDisTab[width]);
             peaks_q10[first + j] = sat16(log2_q10[j] - line_q10);
         }
         std::fill_n(correlation_q15 + first, width,
-                    correlation_of(peaks_q10 + first, tonal->last_peaks_q10 + first, width));
+                    correlation_of(peaks_q10 + first, tonal->lastPeaksQ10 + first, width));
     }
 }
 
@@ -108,16 +108,16 @@ int32_t ANR_EngerDev_Smooth(int16_t* smoothed_q15, const int16_t* correlation_q1
 
 int16_t ANR_LongVoiceJudge(AnrTonalState* tonal, int16_t steady)
 {
-    tonal->run_frames = steady != 0 ? add16(tonal->run_frames, 1) : int16_t{0};
-    if (tonal->run_frames > kRunFramesOfTone) {
-        tonal->hold_frames = kHoldFrames;
+    tonal->runFrames = steady != 0 ? add16(tonal->runFrames, 1) : int16_t{0};
+    if (tonal->runFrames > kRunFramesOfTone) {
+        tonal->holdFrames = kHoldFrames;
         return 1;
     }
-    if (tonal->hold_frames > 0) {
-        --tonal->hold_frames;
+    if (tonal->holdFrames > 0) {
+        --tonal->holdFrames;
         return 1;
     }
-    return std::ranges::count(tonal->steady_history, 1) > kSteadyFramesOfTone ? 1 : 0;
+    return std::ranges::count(tonal->steadyHistory, 1) > kSteadyFramesOfTone ? 1 : 0;
 }
 
 int16_t Zelvo_ANR_TonalStabDet(AnrTonalState* tonal, const int32_t* magnitude, int16_t band_index, void* /*work*/)
@@ -127,22 +127,22 @@ int16_t Zelvo_ANR_TonalStabDet(AnrTonalState* tonal, const int32_t* magnitude, i
     int16_t correlation_q15[kAnrTonalBands];
     const int32_t valley_count = ANR_TonalDet_MiniFreqEnerg(tonal, magnitude, valleys);
     ANR_TonalDet_EnergDev_Relation(tonal, valleys, valley_count, peaks_q10, correlation_q15);
-    std::ranges::copy(peaks_q10, tonal->last_peaks_q10);
+    std::ranges::copy(peaks_q10, tonal->lastPeaksQ10);
 
     int16_t largest_q15 = 0;
     int32_t sum_q15 = 0;
     if (tonal->started != 0) {
-        sum_q15 = ANR_EngerDev_Smooth(tonal->correlation_q15, correlation_q15, &largest_q15);
-        *std::shift_left(std::begin(tonal->steady_history), std::end(tonal->steady_history), 1) =
+        sum_q15 = ANR_EngerDev_Smooth(tonal->correlationQ15, correlation_q15, &largest_q15);
+        *std::shift_left(std::begin(tonal->steadyHistory), std::end(tonal->steadyHistory), 1) =
             largest_q15 > kSteadyCorrelation[band_index != 0] ? 1 : 0;
     }
     tonal->started = 1;
 
     // Once the sum is high, less keeps it a tone.
-    const int32_t step_q15 = sum_q15 > tonal->reference_q15 ? -kThresholdStepQ15 : kThresholdStepQ15;
-    tonal->threshold_q15 =
-        std::clamp(tonal->threshold_q15 + step_q15, tonal->lowest_threshold_q15, tonal->highest_threshold_q15);
-    const bool steady = largest_q15 > kSureCorrelation || sum_q15 > tonal->threshold_q15;
+    const int32_t step_q15 = sum_q15 > tonal->referenceQ15 ? -kThresholdStepQ15 : kThresholdStepQ15;
+    tonal->thresholdQ15 =
+        std::clamp(tonal->thresholdQ15 + step_q15, tonal->lowestThresholdQ15, tonal->highestThresholdQ15);
+    const bool steady = largest_q15 > kSureCorrelation || sum_q15 > tonal->thresholdQ15;
     tonal->tonal = static_cast<int8_t>(ANR_LongVoiceJudge(tonal, steady));
     return tonal->tonal;
 }
@@ -150,14 +150,14 @@ int16_t Zelvo_ANR_TonalStabDet(AnrTonalState* tonal, const int32_t* magnitude, i
 int16_t Zelvo_ANR_MusicCheck(AudioAnrState* state)
 {
     const int32_t* const now = state->magnitude;
-    int32_t* const steady = state->steady_magnitude;
+    int32_t* const steady = state->steadyMagnitude;
     int32_t mean = 0;
     for (int b = 0; b < kAnrTonalBands; ++b) {
         steady[b] = smooth_q15(steady[b], now[b], kSteadyMagnitudeKeepQ15);
         mean += steady[b] / kAnrTonalBands;
     }
     const auto steep = [&](int b) {
-        return abs32(sub32(steady[b], steady[b + 1])) > shl32(kSteepStepAt8k, state->rate_index);
+        return abs32(sub32(steady[b], steady[b + 1])) > shl32(kSteepStepAt8k, state->rateIndex);
     };
     int flanks = 0;
     for (int b = 2; b < kAnrTonalBands - 1; ++b) {

@@ -18,10 +18,10 @@ constexpr int kAveragedGains = 6;
 
 void write_owner_words(AnrHighBandState& band, const AnrTuning& tuning)
 {
-    band.gain_floor_offset_q15 = tuning.hbParamB;
-    band.vad_threshold_db = static_cast<int8_t>(tuning.hbParamA);
-    band.presence_gate = static_cast<int8_t>(tuning.hbFlagA);
-    band.averaging_on = static_cast<int8_t>(tuning.hbFlagB);
+    band.gainFloorOffsetQ15 = tuning.hbParamB;
+    band.vadThresholdDb = static_cast<int8_t>(tuning.hbParamA);
+    band.presenceGate = static_cast<int8_t>(tuning.hbFlagA);
+    band.averagingOn = static_cast<int8_t>(tuning.hbFlagB);
 }
 
 // Returns 1 for a frame of noise.
@@ -31,13 +31,12 @@ int16_t listen(AudioAnrState& state, const AnrVerdicts& verdicts, int16_t* sampl
     int32_t energies[4];
     int16_t work[kAnrSplitWorkSamples];
     zelvo_ANR_HmPreProcess(&state.vad.splitter, samples, energies, work, kAnrSplitHighBand, kCommonBandFrame);
-    const int32_t noise_frame = Zelvo_ANR_VAD1_Frame_HighBand(&state.high_band, energies, 0, state.frames, 0);
+    const int32_t noise_frame = Zelvo_ANR_VAD1_Frame_HighBand(&state.highBand, energies, 0, state.frames, 0);
     // These minima aren't carried over a restart, so they start as in a new call.
     constexpr int16_t kDownlinkFrames = 0;
-    Zelvo_ANR_VAD3_HighSubband(&state.high_band, state.frames, kDownlinkFrames, nullptr, verdicts.tonal,
-                               tuning.vad3ThrA, state.downlink, verdicts.pitched, anr_voiced(state),
-                               verdicts.voiced_count, state.mode.mode, tuning.vad3ThrB, state.vad.tracked_keep_q15,
-                               tuning.vad3Mode);
+    Zelvo_ANR_VAD3_HighSubband(&state.highBand, state.frames, kDownlinkFrames, nullptr, verdicts.tonal, tuning.vad3ThrA,
+                               state.downlink, verdicts.pitched, anr_voiced(state), verdicts.voicedCount,
+                               state.mode.mode, tuning.vad3ThrB, state.vad.trackedKeepQ15, tuning.vad3Mode);
     return static_cast<int16_t>(noise_frame);
 }
 
@@ -59,19 +58,19 @@ void Zelvo_ANR_ModeParaAdjust_HighBand(const AudioAnrState* state, AnrHighBandNo
                                        int16_t* noise_frame)
 {
     const AnrTuning& tuning = state->tuning;
-    *params = {.frame_level_q16 = state->level.current_q16,
-               .slow_level_q16 = state->level.slow_q16,
-               .silent_frames = state->mode.silent_frames,
-               .update_mode = state->mode.mode,
-               .speech_count = state->mode.tone_countdown,
-               .presence_threshold_q15 = state->mode.presence_threshold_q15,
-               .band_weight_q15 = zelvo_anr_overEst_Coef[tuning.hbOverEstIdx],
-               .pause_keep_q15 = tuning.noiseSmoothCoef,
-               .floor_shift = static_cast<int8_t>(tuning.noiseFloor),
+    *params = {.frameLevelQ16 = state->level.currentQ16,
+               .slowLevelQ16 = state->level.slowQ16,
+               .silentFrames = state->mode.silentFrames,
+               .updateMode = state->mode.mode,
+               .speechCount = state->mode.toneCountdown,
+               .presenceThresholdQ15 = state->mode.presenceThresholdQ15,
+               .bandWeightQ15 = zelvo_anr_overEst_Coef[tuning.hbOverEstIdx],
+               .pauseKeepQ15 = tuning.noiseSmoothCoef,
+               .floorShift = static_cast<int8_t>(tuning.noiseFloor),
                .ceiling = 0,
                .gate = static_cast<int8_t>(tuning.musicProtectOn)};
     if (state->mode.mode == kAnrModeQuiet || anr_tone_plays(*state)) {
-        params->band_weight_q15 = kMax16;
+        params->bandWeightQ15 = kMax16;
         *noise_frame = vad1;
     }
 }
@@ -79,9 +78,9 @@ void Zelvo_ANR_ModeParaAdjust_HighBand(const AudioAnrState* state, AnrHighBandNo
 // No kHz of the upper band comes out louder than the top of the low band.
 void Zelvo_ANR_GainModify_HighBand(const AudioAnrState* state, int16_t* gains_q15)
 {
-    const int32_t allowed = add32(state->guard_magnitude, 1);
+    const int32_t allowed = add32(state->guardMagnitude, 1);
     for (int k = 0; k < kHighBands; ++k) {
-        const int16_t limit_q15 = sat16(divide_q(allowed, std::max(allowed, state->high_band.magnitude[k]), 15));
+        const int16_t limit_q15 = sat16(divide_q(allowed, std::max(allowed, state->highBand.magnitude[k]), 15));
         gains_q15[k] = std::min(gains_q15[k], limit_q15);
     }
     if (state->tuning.hbFlagB != 0) {
@@ -92,8 +91,8 @@ void Zelvo_ANR_GainModify_HighBand(const AudioAnrState* state, int16_t* gains_q1
 void anr_reduce_upper_band(AudioAnrState& state, const AnrVerdicts& verdicts, const int16_t* low_gains_q15,
                            int16_t* samples, const int32_t* in, int exponent, int32_t* out, AnrCepstrumWork& work)
 {
-    AnrHighBandState& band = state.high_band;
-    state.guard_magnitude = Zelvo_ANR_sumEnergy68k(low_gains_q15 + kSixKhzBin, state.guard_magnitude);
+    AnrHighBandState& band = state.highBand;
+    state.guardMagnitude = Zelvo_ANR_sumEnergy68k(low_gains_q15 + kSixKhzBin, state.guardMagnitude);
     write_owner_words(band, state.tuning);
 
     int32_t* const power = work.speech;

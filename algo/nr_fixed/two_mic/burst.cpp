@@ -36,7 +36,7 @@ struct Dip {
 
 struct TimeVerdict {
     bool outlier;
-    bool pop_shape;
+    bool popShape;
 };
 
 // A pop swings down once and dies away, so its first dip is among its deepest.
@@ -64,31 +64,31 @@ bool first_dip_is_deep(const int16_t* samples, int from, int n, int lowest_place
 TimeVerdict judge_samples(AudioTmnrState& state, const int16_t* samples, int voiced_frames)
 {
     TmnrBurstState& burst = state.burst;
-    const int n = 3 * state.frame_length;
+    const int n = 3 * state.frameLength;
     const int16_t* const lowest = std::min_element(samples, samples + n);
     const int16_t highest = *std::max_element(samples, samples + n);
     if (state.frames == 1) {
-        burst.usual_lowest = *lowest;
-        burst.usual_highest = highest;
+        burst.usualLowest = *lowest;
+        burst.usualHighest = highest;
     }
-    if (state.pitch.voicing_q15 < kTmnrUnvoicedQ15) {
-        burst.usual_lowest = sat16(blend_q31(burst.usual_lowest, *lowest, kUsualKeepQ31));
-        burst.usual_highest = sat16(blend_q31(burst.usual_highest, highest, kUsualKeepQ31));
+    if (state.pitch.voicingQ15 < kTmnrUnvoicedQ15) {
+        burst.usualLowest = sat16(blend_q31(burst.usualLowest, *lowest, kUsualKeepQ31));
+        burst.usualHighest = sat16(blend_q31(burst.usualHighest, highest, kUsualKeepQ31));
     }
 
     const int16_t* const outlier = std::find_if(samples, samples + n, [&](int sample) {
-        return sample < burst.usual_lowest - kOutlierMargin || sample > burst.usual_highest + kOutlierMargin;
+        return sample < burst.usualLowest - kOutlierMargin || sample > burst.usualHighest + kOutlierMargin;
     });
-    const bool out_of_quiet = burst.usual_highest - burst.usual_lowest <= kWidestQuietSpan && voiced_frames == 0;
+    const bool out_of_quiet = burst.usualHighest - burst.usualLowest <= kWidestQuietSpan && voiced_frames == 0;
     return {outlier != samples + n, tmnr_has(state, kTmnrBurstShape) && out_of_quiet &&
                                         first_dip_is_deep(samples, static_cast<int>(outlier - samples), n,
-                                                          static_cast<int>(lowest - samples), state.frame_length)};
+                                                          static_cast<int>(lowest - samples), state.frameLength)};
 }
 
 void keep_bins_above_noise(const AudioTmnrState& state, const int32_t* magnitudes, int16_t* flags)
 {
     for (int k = 0; k <= state.bins; ++k) {
-        flags[k] = int64_t{5} * magnitudes[k] >= int64_t{7} * state.v.slow_noise[k] ? flags[k] : int16_t{0};
+        flags[k] = int64_t{5} * magnitudes[k] >= int64_t{7} * state.perBin.slowNoise[k] ? flags[k] : int16_t{0};
     }
 }
 
@@ -96,7 +96,7 @@ bool broad_and_unvoiced(const AudioTmnrState& state, const int32_t* magnitudes, 
 {
     const int bins = state.bins;
     if (tmnr_sum(flags, 0, bins - 1) * 32768 < kLeastFlaggedShareQ15 * bins ||
-        state.pitch.voicing_q15 > kStrongVoiceQ15) {
+        state.pitch.voicingQ15 > kStrongVoiceQ15) {
         return false;
     }
     int64_t moment = 0;
@@ -112,18 +112,18 @@ bool broad_and_unvoiced(const AudioTmnrState& state, const int32_t* magnitudes, 
 void track_talker(AudioTmnrState& state, int32_t sum)
 {
     TmnrBurstState& burst = state.burst;
-    const int32_t voicing_q15 = state.pitch.voicing_q15;
+    const int32_t voicing_q15 = state.pitch.voicingQ15;
     if (voicing_q15 > kTmnrVoicedQ15 && state.frames > kStartFrames) {
-        burst.speech_sum = blend_q31(burst.speech_sum == 0 ? sum : burst.speech_sum, sum, kSpeechKeepQ31);
+        burst.speechSum = blend_q31(burst.speechSum == 0 ? sum : burst.speechSum, sum, kSpeechKeepQ31);
     }
-    const bool talker = voicing_q15 >= kLeastTalkerVoicingQ15 && state.level.ratio_q15 > kEqualRatioQ15;
-    burst.voiced_frames = talker ? add16(burst.voiced_frames, 1) : int16_t{0};
+    const bool talker = voicing_q15 >= kLeastTalkerVoicingQ15 && state.level.ratioQ15 > kEqualRatioQ15;
+    burst.voicedFrames = talker ? add16(burst.voicedFrames, 1) : int16_t{0};
 }
 
 // A syllable rises in its formants, with gaps between them; a pop rises everywhere.
 void count_comb_edges(AudioTmnrState& state, const int16_t* flags)
 {
-    int16_t& edges = state.burst.comb_edges;
+    int16_t& edges = state.burst.combEdges;
     if (3 * tmnr_sum(flags, 0, state.bins - 1) <= 2 * state.bins) {
         edges = 0;
         return;
@@ -140,14 +140,14 @@ void TMNR_BurstNoiseDetect(AudioTmnrState* state, int16_t* burst, const int16_t*
                            const int8_t* voicing_history)
 {
     const auto clear = [&] { std::fill_n(burst, state->bins + 1, int16_t{0}); };
-    const int32_t voicing_q15 = state->pitch.voicing_q15;
+    const int32_t voicing_q15 = state->pitch.voicingQ15;
     const int voiced_frames =
         voicing_history[kWindVoicedBeforeLast] + voicing_history[kWindVoicedLast] + voicing_history[kWindVoicedNow];
     const TimeVerdict time =
         samples != nullptr ? judge_samples(*state, samples, voiced_frames) : TimeVerdict{true, false};
     keep_bins_above_noise(*state, magnitudes, burst);
     const bool vowel = voiced_frames == 3 && voicing_q15 > kStrongVoiceQ15;
-    if (!time.outlier || vowel || !(time.pop_shape || broad_and_unvoiced(*state, magnitudes, burst))) {
+    if (!time.outlier || vowel || !(time.popShape || broad_and_unvoiced(*state, magnitudes, burst))) {
         clear();
     }
 
@@ -155,12 +155,12 @@ void TMNR_BurstNoiseDetect(AudioTmnrState* state, int16_t* burst, const int16_t*
     const int32_t sum = tmnr_sum(magnitudes, 0, kWindBins - 1);
     track_talker(*state, sum);
     count_comb_edges(*state, burst);
-    const bool onset = own.voiced_frames <= kOnsetFrames && voicing_q15 > kTmnrVoicedQ15;
-    const bool ruled_out = sum < own.speech_sum || state->frames < kStartFrames || onset;
-    const bool comb = own.comb_edges == kCombEdges;
+    const bool onset = own.voicedFrames <= kOnsetFrames && voicing_q15 > kTmnrVoicedQ15;
+    const bool ruled_out = sum < own.speechSum || state->frames < kStartFrames || onset;
+    const bool comb = own.combEdges == kCombEdges;
     if (ruled_out || comb) {
         clear();
     }
     // A comb that didn't have to decide this frame still counts for the next.
-    own.comb_edges = ruled_out && comb ? kCombEdges : int16_t{0};
+    own.combEdges = ruled_out && comb ? kCombEdges : int16_t{0};
 }

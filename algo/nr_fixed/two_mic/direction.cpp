@@ -50,7 +50,7 @@ void analyse_blocks(AudioTmnrState& state, const AudioCommonState& common, int m
 {
     const int16_t* frame = fixed_frame::low_band(common, common.mic[mic]);
     int16_t decimated[kFrame];
-    if (state.rate_flag == 1) {
+    if (state.rateFlag == 1) {
         AudioCommonDownSample16To8(frame, decimated, state.direction.decimator[mic], 2 * kFrame);
         frame = decimated;
     }
@@ -119,10 +119,10 @@ int32_t place_of_peak_q10(Work& work)
 }
 
 struct Beam {
-    bool holds(int16_t sine_q15) const { return sine_q15 >= lower_q15 && sine_q15 <= upper_q15; }
+    bool holds(int16_t sine_q15) const { return sine_q15 >= lowerQ15 && sine_q15 <= upperQ15; }
 
-    int16_t lower_q15;
-    int16_t upper_q15;
+    int16_t lowerQ15;
+    int16_t upperQ15;
 };
 
 // A weak level difference means that the handset is held askew, and the mouth may be anywhere.
@@ -130,15 +130,15 @@ Beam beam_of(const AudioTmnrState& state, bool reliable)
 {
     const TmnrSettings& settings = state.settings;
     const auto moved_down = [&](int32_t by_q15) {
-        return Beam{sat16(settings.beam_lower_q15 - by_q15), sat16(settings.beam_upper_q15 - by_q15)};
+        return Beam{sat16(settings.beamLowerQ15 - by_q15), sat16(settings.beamUpperQ15 - by_q15)};
     };
-    if ((state.scene_class == kTmnrClass1 || state.scene_class == kTmnrClass2) && settings.scene_beam_mode > 0) {
-        return moved_down((settings.scene_beam_mode - 1) * kSceneBeamStepQ15);
+    if ((state.sceneClass == kTmnrClass1 || state.sceneClass == kTmnrClass2) && settings.sceneBeamMode > 0) {
+        return moved_down((settings.sceneBeamMode - 1) * kSceneBeamStepQ15);
     }
     if (reliable) {
         return moved_down(0);
     }
-    return state.judge.smoothed_db_q11 > kHighSnrDbQ11 ? moved_down(settings.beam_narrowing_q15) : Beam{kMin16, kMax16};
+    return state.judge.smoothedDbQ11 > kHighSnrDbQ11 ? moved_down(settings.beamNarrowingQ15) : Beam{kMin16, kMax16};
 }
 
 }  // namespace
@@ -157,8 +157,8 @@ int16_t TMNR_CalITD(AudioTmnrState* state, const AudioCommonState* common, int16
         TMNR_Complex_Conj_MultSelf(w.blocks[mic], kBlockWords, w.power[mic]);
     }
     TMNR_Complex_Conj_Mult(w.blocks[0], w.blocks[1], kTmnrDelayBins - 1, w.cross);
-    sines_of_bins(w.cross, state->settings.mic_distance_mm, bin_sines_q15);
-    return TMNR_SoundAngleConstrain2(place_of_peak_q10(w), kHop, state->settings.mic_distance_mm);
+    sines_of_bins(w.cross, state->settings.micDistanceMm, bin_sines_q15);
+    return TMNR_SoundAngleConstrain2(place_of_peak_q10(w), kHop, state->settings.micDistanceMm);
 }
 
 int16_t TMNR_SoundAngleConstrain2(int32_t place_q10, int32_t half, int16_t distance_mm)
@@ -173,13 +173,13 @@ int16_t TMNR_SoundAngleConstrain2(int32_t place_q10, int32_t half, int16_t dista
 
 int16_t TMNR_BFVad(const AudioTmnrState* state, const void*, const void*, int16_t sine_q15, int16_t* in_beam)
 {
-    const bool reliable = state->level.reliability_q15 >= kReliableQ15;
+    const bool reliable = state->level.reliabilityQ15 >= kReliableQ15;
     const Beam beam = beam_of(*state, reliable);
     const int16_t frame_in_beam = beam.holds(sine_q15) ? 1 : 0;
     std::fill_n(in_beam, kTmnrNarrowBins + 1, frame_in_beam);
     if (frame_in_beam != 0 && reliable) {
         for (int k = kFirstSteeredBin; k < kTmnrDelayBins; ++k) {
-            in_beam[k] = beam.holds(state->direction.bin_sines_q15[k]) ? 1 : 0;
+            in_beam[k] = beam.holds(state->direction.binSinesQ15[k]) ? 1 : 0;
         }
     }
     return frame_in_beam;
@@ -189,12 +189,12 @@ void TMNR_VADCombine(const AudioTmnrState* state, const AudioCommonState* common
                      const int16_t* in_beam, const int16_t* difference_q15, const int16_t* near, int16_t frame_in_beam)
 {
     // Loud noise blurs the direction. It is still asked where that noise may be other voices.
-    const int16_t snr_class = state->judge.snr_class;
+    const int16_t snr_class = state->judge.snrClass;
     if (tmnr_has(*state, kTmnrSnrJudge) && snr_class > kTmnrSnrHigh &&
         (common->noiseTypeState.noiseTypeOut != kNoiseChanging || snr_class > kTmnrSnrMiddle)) {
         return;
     }
-    if (state->scene_class == kTmnrClass2) {
+    if (state->sceneClass == kTmnrClass2) {
         for (int k = 0; k < state->bins; ++k) {
             harmonics[k] = harmonics[k] != 0 && difference_q15[k] > kTmnrNearQ15 && near[k] != 0 ? 1 : 0;
         }

@@ -33,7 +33,7 @@ constexpr int32_t kLeastFarEnd = 1500;
 
 struct Work {
     int32_t error[kTmnrSpectrumWords];
-    int32_t factor_q31[kTmnrBinWords];
+    int32_t factorQ31[kTmnrBinWords];
     int32_t selection[kHarmSelectionScratchWords];
     int16_t adapt[kTmnrBinWords];
 };
@@ -73,13 +73,13 @@ void cancel_in_low_bins(AudioTmnrState& state, int32_t* main, const int32_t* sec
 
 void count_weak_second_bins(AudioTmnrState& state, const int32_t* second_magnitudes)
 {
-    const int32_t set_q8 = state.settings.second_floor_q8;
+    const int32_t set_q8 = state.settings.secondFloorQ8;
     const int64_t factor_q8 = set_q8 == 0 ? kUsualFloorQ8 : std::clamp(set_q8, kLowestFloorQ8, kHighestFloorQ8);
     int32_t count = 0;
     for (int k = kFirstWeakBin; k < kTmnrNarrowBins; ++k) {
-        count += (factor_q8 * second_magnitudes[k]) >> 8 < state.v.slow_noise[k] ? 1 : 0;
+        count += (factor_q8 * second_magnitudes[k]) >> 8 < state.perBin.slowNoise[k] ? 1 : 0;
     }
-    state.noise.weak_second_bins += mul_round_q31(count - state.noise.weak_second_bins, kWeakBinsTakeQ31);
+    state.noise.weakSecondBins += mul_round_q31(count - state.noise.weakSecondBins, kWeakBinsTakeQ31);
 }
 
 // ---- Filter 1 ----
@@ -88,19 +88,19 @@ void count_weak_second_bins(AudioTmnrState& state, const int32_t* second_magnitu
 void save_or_restore_blocker(AudioTmnrState& state, int32_t ratio_q15)
 {
     TmnrFilterState& filters = state.filters;
-    const int16_t before = filters.talker_hold_frames;
+    const int16_t before = filters.talkerHoldFrames;
     const int16_t now = ratio_q15 > kEqualRatioQ15 ? kTalkerHoldFrames : sat16(std::max(before - 1, 0));
-    filters.talker_hold_frames = now;
+    filters.talkerHoldFrames = now;
     if (state.frames < kFirstSavingFrame) {
         return;
     }
     const int words = 2 * kTmnrTaps * state.bins;
-    if (now > before && filters.taps_saved != 0) {
-        std::copy_n(state.v.saved_blocker_taps_q28, words, state.v.blocker.taps_q28);
-        filters.taps_saved = 0;
+    if (now > before && filters.tapsSaved != 0) {
+        std::copy_n(state.perBin.savedBlockerTapsQ28, words, state.perBin.blocker.tapsQ28);
+        filters.tapsSaved = 0;
     } else if (now == 0 && before > 0) {
-        std::copy_n(state.v.blocker.taps_q28, words, state.v.saved_blocker_taps_q28);
-        filters.taps_saved = 1;
+        std::copy_n(state.perBin.blocker.tapsQ28, words, state.perBin.savedBlockerTapsQ28);
+        filters.tapsSaved = 1;
     }
 }
 
@@ -112,7 +112,7 @@ void choose_learning_bins(const AudioTmnrState& state, const int32_t* reference_
         std::copy_n(harmonics, state.bins, work.adapt);
         return;
     }
-    AudioCommonHarmSelection(pitch, reference_magnitudes, state.settings.harmonic_factor_q8, work.adapt, state.bins,
+    AudioCommonHarmSelection(pitch, reference_magnitudes, state.settings.harmonicFactorQ8, work.adapt, state.bins,
                              work.selection);
     for (int k = 0; k < state.bins; ++k) {
         work.adapt[k] &= harmonics[k];
@@ -141,31 +141,32 @@ void finish_reference(const AudioTmnrState& state, const int32_t* second, const 
 void cancel_reference(AudioTmnrState& state, const int32_t* main, const int32_t* reference, const int16_t* harmonics,
                       bool never_larger, int32_t* output, Work& work)
 {
-    const TmnrFilter& filter = state.v.canceller;
-    const int32_t* const sources[kTmnrTaps] = {reference, state.v.last_references[0], state.v.last_references[1]};
-    AudioCommonFiltering(main, sources, filter.taps_q28, output, kTmnrTaps, state.bins);
-    AudioCommonFilterKalman(filter.taps_q28, filter.uncertainty_q31, filter.error_power, kTmnrTaps, sources, output,
-                            work.factor_q31, work.adapt, 1, state.bins);
+    const TmnrFilter& filter = state.perBin.canceller;
+    const int32_t* const sources[kTmnrTaps] = {reference, state.perBin.lastReferences[0],
+                                               state.perBin.lastReferences[1]};
+    AudioCommonFiltering(main, sources, filter.tapsQ28, output, kTmnrTaps, state.bins);
+    AudioCommonFilterKalman(filter.tapsQ28, filter.uncertaintyQ31, filter.errorPower, kTmnrTaps, sources, output,
+                            work.factorQ31, work.adapt, 1, state.bins);
     for (int k = 0; k < state.bins; ++k) {
         int32_t* const bin = output + 2 * k;
         if (larger_part(bin) > (never_larger ? larger_part(main + 2 * k) : kLargestOutput)) {
             std::copy_n(main + 2 * k, 2, bin);
         }
         if (harmonics[k] == 0) {
-            scale_bin(bin, work.factor_q31[k]);
+            scale_bin(bin, work.factorQ31[k]);
         } else {
             // The handset moves, so filter 1 must never be sure of the mouth's path.
-            state.v.blocker.uncertainty_q31[k] = static_cast<uint32_t>(state.settings.uncertainty_reset_q31);
+            state.perBin.blocker.uncertaintyQ31[k] = static_cast<uint32_t>(state.settings.uncertaintyResetQ31);
         }
     }
 }
 
 void remember_frame(AudioTmnrState& state, const int32_t* output, const int32_t* reference)
 {
-    const TmnrVectors& v = state.v;
-    std::copy_n(output, state.fft_length, v.last_output);
-    std::copy_n(v.last_references[0], state.fft_length, v.last_references[1]);
-    std::copy_n(reference, state.fft_length, v.last_references[0]);
+    const TmnrVectors& v = state.perBin;
+    std::copy_n(output, state.fftLength, v.lastOutput);
+    std::copy_n(v.lastReferences[0], state.fftLength, v.lastReferences[1]);
+    std::copy_n(reference, state.fftLength, v.lastReferences[0]);
 }
 
 }  // namespace
@@ -173,7 +174,7 @@ void remember_frame(AudioTmnrState& state, const int32_t* output, const int32_t*
 void TMNR_GetMicData(AudioTmnrState* state, AudioCommonState* common, int32_t* main, int32_t* second, int32_t* third,
                      int32_t* main_magnitudes, int32_t* second_magnitudes, int32_t* third_magnitudes, int32_t* work)
 {
-    const int low_band_words = state->fft_length + 2;
+    const int low_band_words = state->fftLength + 2;
     const int words = common->rateIndex == kRateIndex32k ? common->fftLen + 2 : low_band_words;
     const bool has_third = tmnr_has(*state, kTmnrThirdMic);
     if (common->param.micNum < 2) {  // nobody has filled it
@@ -210,13 +211,13 @@ void TMNR_PriMicPreCCF(AudioTmnrState* state, int32_t* main, const int32_t* seco
         w.adapt[k] = noise && larger_part(second + 2 * k) > kLeastLowReference ? 1 : 0;
     }
     TmnrFilterState& filter = state->filters;
-    AudioCommonFiltering(main, &second, filter.low_taps_q28, w.error, 1, n);
-    AudioCommonFilterKalman(filter.low_taps_q28, filter.low_uncertainty_q31, filter.low_error_power, 1, &second,
-                            w.error, w.factor_q31, w.adapt, 0, n);
+    AudioCommonFiltering(main, &second, filter.lowTapsQ28, w.error, 1, n);
+    AudioCommonFilterKalman(filter.lowTapsQ28, filter.lowUncertaintyQ31, filter.lowErrorPower, 1, &second, w.error,
+                            w.factorQ31, w.adapt, 0, n);
     for (int k = 0; k < n; ++k) {
         int32_t* const error = w.error + 2 * k;
         if (w.adapt[k] != 0) {
-            scale_bin(error, w.factor_q31[k]);
+            scale_bin(error, w.factorQ31[k]);
         }
         if (power64(error[0], error[1]) < power64(main[2 * k], main[2 * k + 1])) {
             std::copy_n(error, 2, main + 2 * k);
@@ -231,20 +232,20 @@ void TMNR_FBSS(AudioTmnrState* state, const int32_t* main, const int32_t* second
 {
     Work& w = *reinterpret_cast<Work*>(work);
     const int bins = state->bins;
-    const TmnrFilter& blocker = state->v.blocker;
-    const int32_t* const sources[kTmnrTaps] = {third, main, state->v.last_output};
+    const TmnrFilter& blocker = state->perBin.blocker;
+    const int32_t* const sources[kTmnrTaps] = {third, main, state->perBin.lastOutput};
     save_or_restore_blocker(*state, ratio_q15);
     if (state->frames < 2) {
         std::copy_n(second, 2 * bins, reference);
         std::copy_n(second_magnitudes, bins, reference_magnitudes);
     } else {
-        AudioCommonFiltering(second, sources, blocker.taps_q28, reference, kTmnrTaps, bins);
+        AudioCommonFiltering(second, sources, blocker.tapsQ28, reference, kTmnrTaps, bins);
         measure(reference, bins, reference_magnitudes);
     }
     choose_learning_bins(*state, reference_magnitudes, harmonics, pitch, w);
-    AudioCommonFilterKalman(blocker.taps_q28, blocker.uncertainty_q31, blocker.error_power, kTmnrTaps, sources,
-                            reference, w.factor_q31, w.adapt, 0, bins);
-    finish_reference(*state, second, harmonics, speech, w.factor_q31, reference);
+    AudioCommonFilterKalman(blocker.tapsQ28, blocker.uncertaintyQ31, blocker.errorPower, kTmnrTaps, sources, reference,
+                            w.factorQ31, w.adapt, 0, bins);
+    finish_reference(*state, second, harmonics, speech, w.factorQ31, reference);
 
     cancel_reference(*state, main, reference, harmonics, tmnr_has(*state, kTmnrLimitInEcho) && far_end_active > 0,
                      output, w);
@@ -254,23 +255,23 @@ void TMNR_FBSS(AudioTmnrState* state, const int32_t* main, const int32_t* second
 
     measure(output, bins + 1, output_magnitudes);
     measure(reference, bins + 1, reference_magnitudes);
-    std::copy_n(output_magnitudes, bins + 1, state->v.output_magnitude);
-    std::copy_n(reference_magnitudes, bins + 1, state->v.reference_magnitude);
+    std::copy_n(output_magnitudes, bins + 1, state->perBin.outputMagnitude);
+    std::copy_n(reference_magnitudes, bins + 1, state->perBin.referenceMagnitude);
 }
 
 void TMNR_SecMicEcKlmProc(AudioTmnrState* state, int32_t* reference, int32_t* far_end, int32_t* work)
 {
     Work& w = *reinterpret_cast<Work*>(work);
     const int bins = state->bins;
-    AudioCommonShr32Vec(far_end, state->fft_length + 2, bins < kTmnrWideBins ? 2 : 1, far_end);
+    AudioCommonShr32Vec(far_end, state->fftLength + 2, bins < kTmnrWideBins ? 2 : 1, far_end);
     for (int k = 0; k < bins; ++k) {
         w.adapt[k] = larger_part(far_end + 2 * k) > kLeastFarEnd ? 1 : 0;
     }
-    const TmnrFilter& filter = state->v.echo_filter;
+    const TmnrFilter& filter = state->perBin.echoFilter;
     const int32_t* const source = far_end;
-    AudioCommonFiltering(reference, &source, filter.taps_q28, w.error, 1, bins);
-    AudioCommonFilterKalman(filter.taps_q28, filter.uncertainty_q31, filter.error_power, 1, &source, w.error,
-                            w.factor_q31, w.adapt, 0, bins);
+    AudioCommonFiltering(reference, &source, filter.tapsQ28, w.error, 1, bins);
+    AudioCommonFilterKalman(filter.tapsQ28, filter.uncertaintyQ31, filter.errorPower, 1, &source, w.error, w.factorQ31,
+                            w.adapt, 0, bins);
     for (int k = 0; k < bins; ++k) {
         if (larger_part(w.error + 2 * k) <= larger_part(reference + 2 * k)) {
             std::copy_n(w.error + 2 * k, 2, reference + 2 * k);

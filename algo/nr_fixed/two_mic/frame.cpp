@@ -31,11 +31,11 @@ struct Frame {
     int32_t* third;
 
     bool dual = false;  // both microphones are of use
-    int16_t sine_q15 = 0;
+    int16_t sineQ15 = 0;
     int16_t pitch = 0;
 
-    int32_t main_magnitudes[kTmnrBinWords] = {};
-    int32_t second_magnitudes[kTmnrBinWords] = {};
+    int32_t mainMagnitudes[kTmnrBinWords] = {};
+    int32_t secondMagnitudes[kTmnrBinWords] = {};
     int16_t harmonics[kTmnrBinWords] = {};
     int16_t near[kTmnrBinWords] = {};
     int16_t speech[kTmnrBinWords] = {};
@@ -43,9 +43,9 @@ struct Frame {
 
     int32_t spectrum[kTmnrSpectrumWords] = {};  // what the gains are applied to
     int32_t magnitudes[kTmnrBinWords] = {};
-    int32_t reference_magnitudes[kTmnrBinWords] = {};
-    int32_t ratio_q15[kTmnrBinWords] = {};  // magnitude over noise
-    int16_t gains_q15[kTmnrBinWords] = {};
+    int32_t referenceMagnitudes[kTmnrBinWords] = {};
+    int32_t ratioQ15[kTmnrBinWords] = {};  // magnitude over noise
+    int16_t gainsQ15[kTmnrBinWords] = {};
 
     bool has(AudioTmnrFeatureFlags feature) const { return tmnr_has(state, feature); }
     bool filters_run() const { return dual && state.wind.active == 0; }
@@ -54,7 +54,7 @@ struct Frame {
 uint16_t features_of_frame(const AudioTmnrState& state, const AudioCommonState& common)
 {
     uint16_t off = 0;
-    if (state.judge.snr_class > kTmnrSnrHigh) {
+    if (state.judge.snrClass > kTmnrSnrHigh) {
         off |= kTmnrFullReference;
     }
     if (common.param.micNum < 3) {  // nobody has filled its spectrum
@@ -76,19 +76,19 @@ void compare_microphones(Frame& f)
 {
     AudioTmnrState& state = f.state;
     if (f.has(kTmnrBeam)) {
-        f.sine_q15 = TMNR_CalITD(&state, &f.common, state.direction.bin_sines_q15, f.work);
+        f.sineQ15 = TMNR_CalITD(&state, &f.common, state.direction.binSinesQ15, f.work);
     }
     int32_t third_magnitudes[kTmnrBinWords];
-    TMNR_GetMicData(&state, &f.common, f.main, f.second, f.third, f.main_magnitudes, f.second_magnitudes,
+    TMNR_GetMicData(&state, &f.common, f.main, f.second, f.third, f.mainMagnitudes, f.secondMagnitudes,
                     third_magnitudes, f.work);
-    TMNR_CalcMagILD(&state, &f.common, nullptr, nullptr, nullptr, f.main_magnitudes, f.second_magnitudes,
-                    third_magnitudes, state.v.difference_q15, f.work);
+    TMNR_CalcMagILD(&state, &f.common, nullptr, nullptr, nullptr, f.mainMagnitudes, f.secondMagnitudes,
+                    third_magnitudes, state.perBin.differenceQ15, f.work);
     f.dual = two_microphones_work(f);
     if (f.filters_run()) {
-        TMNR_CalcILDReliability(&state, f.main_magnitudes, f.second_magnitudes);
+        TMNR_CalcILDReliability(&state, f.mainMagnitudes, f.secondMagnitudes);
     }
-    AudioTmnrCalcCoherence(f.main, f.second, state.v.main_power, state.v.second_power, state.v.cross_power,
-                           state.v.coherence_q15, state.bins);
+    AudioTmnrCalcCoherence(f.main, f.second, state.perBin.mainPower, state.perBin.secondPower, state.perBin.crossPower,
+                           state.perBin.coherenceQ15, state.bins);
 }
 
 // ---- Finding the talker ----
@@ -98,30 +98,30 @@ void find_harmonics_and_wind(Frame& f)
     AudioTmnrState& state = f.state;
     if (f.has(kTmnrWind) && state.level.bypass == 0 && f.dual) {
         int16_t second_harmonics[kTmnrBinWords];
-        TMNR_WNR_Process(&state, &f.common, f.main, f.second, f.main_magnitudes, f.second_magnitudes, f.harmonics,
-                         &f.pitch, f.replaced, state.v.burst, second_harmonics, f.work);
+        TMNR_WNR_Process(&state, &f.common, f.main, f.second, f.mainMagnitudes, f.secondMagnitudes, f.harmonics,
+                         &f.pitch, f.replaced, state.perBin.burst, second_harmonics, f.work);
     } else {
-        f.pitch = tmnr_track_pitch(state, 0, f.main_magnitudes, f.harmonics, f.work);
+        f.pitch = tmnr_track_pitch(state, 0, f.mainMagnitudes, f.harmonics, f.work);
     }
     if (f.has(kTmnrFriction)) {
-        TMNR_DetMicFriction(&state, f.main_magnitudes, f.second_magnitudes, f.harmonics, f.common.refActive);
+        TMNR_DetMicFriction(&state, f.mainMagnitudes, f.secondMagnitudes, f.harmonics, f.common.refActive);
     }
 }
 
 void find_talker_bins(Frame& f)
 {
     AudioTmnrState& state = f.state;
-    const int16_t* const difference_q15 = state.v.difference_q15;
+    const int16_t* const difference_q15 = state.perBin.differenceQ15;
     AudioTmnrCalcIldVad(&state, difference_q15, f.near, nullptr);
-    if (f.has(kTmnrSceneRules) && state.scene_class == kTmnrClass1) {
+    if (f.has(kTmnrSceneRules) && state.sceneClass == kTmnrClass1) {
         std::transform(f.near, f.near + state.bins, f.harmonics, [](int16_t near) { return near != 0; });
     }
     TMNR_CombineIldHar(&state, f.near, f.harmonics, difference_q15, f.speech);
 
     if (f.has(kTmnrBeam)) {
-        const int16_t in_beam = TMNR_BFVad(&state, nullptr, nullptr, f.sine_q15, state.direction.in_beam);
+        const int16_t in_beam = TMNR_BFVad(&state, nullptr, nullptr, f.sineQ15, state.direction.inBeam);
         f.common.fmpWork.beamVad = static_cast<int8_t>(in_beam);
-        TMNR_VADCombine(&state, &f.common, f.harmonics, state.direction.in_beam, difference_q15, f.near, in_beam);
+        TMNR_VADCombine(&state, &f.common, f.harmonics, state.direction.inBeam, difference_q15, f.near, in_beam);
     }
     if (tmnr_goes_by_level(state)) {
         std::transform(difference_q15, difference_q15 + state.bins, f.harmonics,
@@ -135,18 +135,17 @@ void cancel_noise(Frame& f)
 {
     AudioTmnrState& state = f.state;
     if (!f.filters_run()) {
-        std::copy_n(f.main, state.fft_length + 2, f.spectrum);
-        std::ranges::copy(f.main_magnitudes, f.magnitudes);
-        std::ranges::copy(f.second_magnitudes, f.reference_magnitudes);
+        std::copy_n(f.main, state.fftLength + 2, f.spectrum);
+        std::ranges::copy(f.mainMagnitudes, f.magnitudes);
+        std::ranges::copy(f.secondMagnitudes, f.referenceMagnitudes);
         return;
     }
     int32_t reference[kTmnrSpectrumWords];
-    TMNR_FBSS(&state, f.main, f.second, f.third, nullptr, f.second_magnitudes, f.spectrum, reference, f.magnitudes,
-              f.reference_magnitudes, f.harmonics, f.speech, f.pitch, state.level.ratio_q15, f.common.refActive,
-              f.work);
+    TMNR_FBSS(&state, f.main, f.second, f.third, nullptr, f.secondMagnitudes, f.spectrum, reference, f.magnitudes,
+              f.referenceMagnitudes, f.harmonics, f.speech, f.pitch, state.level.ratioQ15, f.common.refActive, f.work);
     if (f.has(kTmnrReferenceEchoFilter)) {
         TMNR_SecMicEcKlmProc(&state, reference, f.common.farSpec, f.work);
-        AudioCommonQuickAmplitude(reference, static_cast<uint32_t>(state.bins), 0, f.reference_magnitudes);
+        AudioCommonQuickAmplitude(reference, static_cast<uint32_t>(state.bins), 0, f.referenceMagnitudes);
     }
 }
 
@@ -156,11 +155,11 @@ void discount_wind_in_reference(Frame& f)
     const AudioTmnrState& state = f.state;
     for (int k = 0; k < kWindBins; ++k) {
         if (state.wind.main.bins[k] != 0 || state.wind.second.bins[k] == 0 ||
-            state.v.coherence_q15[k] >= kLeastCoherentQ15) {
+            state.perBin.coherenceQ15[k] >= kLeastCoherentQ15) {
             continue;
         }
-        state.v.noise[k] = state.v.slow_noise[k];
-        if (f.main_magnitudes[k] < f.magnitudes[k]) {
+        state.perBin.noise[k] = state.perBin.slowNoise[k];
+        if (f.mainMagnitudes[k] < f.magnitudes[k]) {
             std::copy_n(f.main + 2 * k, 2, f.spectrum + 2 * k);
         }
     }
@@ -170,16 +169,16 @@ void estimate_noise(Frame& f)
 {
     AudioTmnrState& state = f.state;
     if (f.has(kTmnrLowHarmonics)) {
-        TMNR_BGNC(&state, f.reference_magnitudes);
+        TMNR_BGNC(&state, f.referenceMagnitudes);
     }
-    TMNR_HendrixNoiseEst(&state, f.magnitudes, f.harmonics, f.replaced, state.noise.low_level_half_db, state.frames,
+    TMNR_HendrixNoiseEst(&state, f.magnitudes, f.harmonics, f.replaced, state.noise.lowLevelHalfDb, state.frames,
                          f.work);
     if (!f.filters_run()) {
-        AudioCommonShr32Vec(state.v.slow_noise, state.bins, -1, state.v.noise);
+        AudioCommonShr32Vec(state.perBin.slowNoise, state.bins, -1, state.perBin.noise);
         return;
     }
-    TMNR_Bias(&state, nullptr, f.reference_magnitudes, state.v.difference_q15, f.near, f.work);
-    if (state.pitch.voicing_q15 > kTmnrVoicedQ15) {
+    TMNR_Bias(&state, nullptr, f.referenceMagnitudes, state.perBin.differenceQ15, f.near, f.work);
+    if (state.pitch.voicingQ15 > kTmnrVoicedQ15) {
         discount_wind_in_reference(f);
     }
 }
@@ -188,17 +187,17 @@ void estimate_noise(Frame& f)
 void measure_noise(Frame& f)
 {
     AudioTmnrState& state = f.state;
-    AudioCommonCalcSpecDb(&state.noise.level_db_q15, state.frames, state.v.noise, 1);
+    AudioCommonCalcSpecDb(&state.noise.levelDbQ15, state.frames, state.perBin.noise, 1);
     const int speakers = f.common.param.stereoEnable == 1 ? 2 : 1;
     for (int speaker = 0; speaker < speakers; ++speaker) {
-        AudioCommonSubbandRms(state.v.residual, f.common.rateIndex, kSubbandNoiseBins, kSubbandExponent,
+        AudioCommonSubbandRms(state.perBin.residual, f.common.rateIndex, kSubbandNoiseBins, kSubbandExponent,
                               &f.common.subbandRms[speaker], f.work);
     }
     if (f.has(kTmnrSnrJudge)) {
         if (state.frames == 1) {
-            std::copy_n(state.v.noise, kTmnrNarrowBins, state.v.residual);
+            std::copy_n(state.perBin.noise, kTmnrNarrowBins, state.perBin.residual);
         }
-        TMNR_SNRJudge(&state, &f.common, f.magnitudes, state.v.residual, f.harmonics, state.v.difference_q15);
+        TMNR_SNRJudge(&state, &f.common, f.magnitudes, state.perBin.residual, f.harmonics, state.perBin.differenceQ15);
     }
 }
 
@@ -209,38 +208,38 @@ void choose_gains(Frame& f)
     AudioTmnrState& state = f.state;
     TmnrGainState& gain = state.gain;
     const TmnrSettings& settings = state.settings;
-    const int16_t pause = AudioCommonSpp(gain.smoothed_noise, gain.held_magnitudes, gain.pause_counters, state.frames,
-                                         f.magnitudes, state.v.noise, f.work);
+    const int16_t pause = AudioCommonSpp(gain.smoothedNoise, gain.heldMagnitudes, gain.pauseCounters, state.frames,
+                                         f.magnitudes, state.perBin.noise, f.work);
     f.common.exchangeWords.noiseFlag = pause;
 
     int32_t prior_q15[kTmnrBinWords];
     int32_t posterior_q15[kTmnrBinWords];
-    TMNR_DDA(&state, f.magnitudes, state.v.noise, prior_q15, f.ratio_q15, posterior_q15, f.gains_q15, pause, f.work);
-    if (f.has(kTmnrEnhanceHarmonics) && state.scene_class != kTmnrClass1) {
-        TMNR_HEM(&state, f.spectrum, state.v.noise, prior_q15, posterior_q15, f.gains_q15, f.work);
+    TMNR_DDA(&state, f.magnitudes, state.perBin.noise, prior_q15, f.ratioQ15, posterior_q15, f.gainsQ15, pause, f.work);
+    if (f.has(kTmnrEnhanceHarmonics) && state.sceneClass != kTmnrClass1) {
+        TMNR_HEM(&state, f.spectrum, state.perBin.noise, prior_q15, posterior_q15, f.gainsQ15, f.work);
     }
-    if (f.has(kTmnrLowHarmonics) && state.noise.steady_rumble != 0) {
-        TMNR_SLE(&state, f.magnitudes, f.gains_q15, f.pitch, f.work);
+    if (f.has(kTmnrLowHarmonics) && state.noise.steadyRumble != 0) {
+        TMNR_SLE(&state, f.magnitudes, f.gainsQ15, f.pitch, f.work);
     }
-    gain.sum_q15 = TMNR_CalGainSum(f.gains_q15, state.v.difference_q15);
+    gain.sumQ15 = TMNR_CalGainSum(f.gainsQ15, state.perBin.differenceQ15);
 
-    AudioCommonTcs(&f.common, state.bins, state.fft_length, settings.pitch_peak_q16, f.has(kTmnrSnrJudge),
-                   state.judge.snr_class, state.v.residual, &gain.noise_type, gain.low_cepstrum_q16, gain.cepstrum_q16,
-                   settings.rule_weight_q15, settings.scene.gainFloorQ15, f.magnitudes, state.v.noise, prior_q15,
-                   posterior_q15, f.gains_q15, f.work, 0);
-    f.gains_q15[state.bins] = f.gains_q15[state.bins - 1];
+    AudioCommonTcs(&f.common, state.bins, state.fftLength, settings.pitchPeakQ16, f.has(kTmnrSnrJudge),
+                   state.judge.snrClass, state.perBin.residual, &gain.noiseType, gain.lowCepstrumQ16, gain.cepstrumQ16,
+                   settings.ruleWeightQ15, settings.scene.gainFloorQ15, f.magnitudes, state.perBin.noise, prior_q15,
+                   posterior_q15, f.gainsQ15, f.work, 0);
+    f.gainsQ15[state.bins] = f.gainsQ15[state.bins - 1];
 }
 
 void silence_noise_frames_and_bursts(Frame& f)
 {
     AudioTmnrState& state = f.state;
-    if (f.has(kTmnrFrameGain) && state.scene_class != kTmnrClass1) {
-        TMNR_CalcGainRatio(&state, f.gains_q15);
-        TMNR_CalcFrmGainSm(&state, f.spectrum, f.gains_q15, f.work);
+    if (f.has(kTmnrFrameGain) && state.sceneClass != kTmnrClass1) {
+        TMNR_CalcGainRatio(&state, f.gainsQ15);
+        TMNR_CalcFrmGainSm(&state, f.spectrum, f.gainsQ15, f.work);
     }
     if (f.has(kTmnrBurst)) {
         for (int k = 0; k <= state.bins; ++k) {
-            f.gains_q15[k] = state.v.burst[k] != 0 ? kBurstGainQ15 : f.gains_q15[k];
+            f.gainsQ15[k] = state.perBin.burst[k] != 0 ? kBurstGainQ15 : f.gainsQ15[k];
         }
     }
 }
@@ -248,19 +247,19 @@ void silence_noise_frames_and_bursts(Frame& f)
 void apply_gains(Frame& f)
 {
     AudioTmnrState& state = f.state;
-    state.upper.low_band_energy = AudioCommonCalcNrSpec(
-        state.settings.scene.gainFloorQ15, state.v.residual, state.settings.features, state.pitch.voicing_q15,
-        &state.upper.allowed_level, f.spectrum, f.spectrum, f.magnitudes, state.v.speech, f.ratio_q15,
-        state.v.weighted_snr_q15, f.gains_q15, state.bins, f.common.rateIndex, 0);
+    state.upper.lowBandEnergy = AudioCommonCalcNrSpec(
+        state.settings.scene.gainFloorQ15, state.perBin.residual, state.settings.features, state.pitch.voicingQ15,
+        &state.upper.allowedLevel, f.spectrum, f.spectrum, f.magnitudes, state.perBin.speech, f.ratioQ15,
+        state.perBin.weightedSnrQ15, f.gainsQ15, state.bins, f.common.rateIndex, 0);
     const auto energy = [&](const int32_t* bins) {
         return AudioTmnrSumPower64BitFp(bins, kEnergyShift, state.bins + 1);
     };
     f.common.fmpWork.energyRatio_q15 = std::max(AudioTmnrDiv64BitQ15(energy(f.spectrum), energy(f.main)), 0);
-    std::copy_n(f.gains_q15, state.bins + 1, g_stAudioNrGain.gains_q15);
+    std::copy_n(f.gainsQ15, state.bins + 1, g_stAudioNrGain.gains_q15);
 
     // The chain lays `nrOut` over the third microphone's spectrum, which isn't needed any more.
     f.common.nrOutExp = kTmnrExponent;
-    std::copy_n(state.level.bypass == 1 ? f.main : f.spectrum, state.fft_length + 2, f.common.nrOut);
+    std::copy_n(state.level.bypass == 1 ? f.main : f.spectrum, state.fftLength + 2, f.common.nrOut);
 }
 
 }  // namespace
@@ -271,16 +270,16 @@ static_assert((2 * kTmnrWideBins + std::max(kTcsScratchWords, kHarmonicsScratchW
 int16_t tmnr_track_pitch(AudioTmnrState& state, int mic, const int32_t* magnitudes, int16_t* harmonics, int32_t* work)
 {
     TmnrPitch& pitch = state.pitch;
-    return AudioCommonHarmonicsTracking(state.bins, state.fft_length, &pitch.voicing_q15, &pitch.peak_q15,
-                                        state.settings.harmonic_threshold_q15, state.settings.harmonic_factor_q8,
-                                        &pitch.upper_flagged, &state.rate_flag, pitch.history_q31[mic], nullptr,
+    return AudioCommonHarmonicsTracking(state.bins, state.fftLength, &pitch.voicingQ15, &pitch.peakQ15,
+                                        state.settings.harmonicThresholdQ15, state.settings.harmonicFactorQ8,
+                                        &pitch.upperFlagged, &state.rateFlag, pitch.historyQ31[mic], nullptr,
                                         magnitudes, harmonics, mic == 0, work);
 }
 
 void TMNR_CombineIldHar(const AudioTmnrState* state, const int16_t* near, const int16_t* harmonics,
                         const int16_t* difference_q15, int16_t* speech)
 {
-    const bool near_only = state->scene_class == kTmnrClass2;
+    const bool near_only = state->sceneClass == kTmnrClass2;
     for (int k = 0; k < state->bins; ++k) {
         speech[k] = static_cast<int16_t>(near_only && difference_q15[k] <= kTmnrNearQ15 ? 0 : near[k] | harmonics[k]);
     }
@@ -301,9 +300,9 @@ void TMNR_CalcGainRatio(AudioTmnrState* state, int16_t* gains_q15)
     const int16_t floor_q15 = state->settings.scene.gainFloorQ15;
     const int16_t largest_q15 = *std::max_element(gains_q15 + kFirstMeanGainBin, gains_q15 + bins + 1);
     const int32_t half_mean_q15 =
-        mul_round_q31(tmnr_sum(gains_q15, kFirstMeanGainBin, bins) - largest_q15, state->gain.mean_scale_q31);
+        mul_round_q31(tmnr_sum(gains_q15, kFirstMeanGainBin, bins) - largest_q15, state->gain.meanScaleQ31);
 
-    int32_t& frames = state->gain.low_gain_frames;
+    int32_t& frames = state->gain.lowGainFrames;
     frames = half_mean_q15 < floor_q15 ? std::min(frames + 1, kLowGainFrames) : 0;
     if (frames == kLowGainFrames) {
         const int first_bin = bins == kTmnrWideBins ? 20 : 10;
@@ -333,6 +332,6 @@ void TMNR_MMNR(AudioTmnrState* state, AudioCommonState* common, AudioMaintainTra
     silence_noise_frames_and_bursts(f);
     apply_gains(f);
     if (common->rateIndex == kRateIndex32k) {
-        TMNR_NoiseReduce_HighBand(state, common, f.gains_q15, f.work);
+        TMNR_NoiseReduce_HighBand(state, common, f.gainsQ15, f.work);
     }
 }

@@ -79,18 +79,18 @@ void TMNR_DetMicFriction(AudioTmnrState* state, const int32_t* main, const int32
                          int16_t far_end_active)
 {
     TmnrFriction& friction = state->friction;
-    const int32_t voicing_q15 = state->pitch.voicing_q15;
-    const bool incoherent = tmnr_sum(state->v.coherence_q15, 15, 47) < kCoherentSumQ15;
+    const int32_t voicing_q15 = state->pitch.voicingQ15;
+    const bool incoherent = tmnr_sum(state->perBin.coherenceQ15, 15, 47) < kCoherentSumQ15;
     const bool unpitched = voicing_q15 <= kMostVoicingQ15 && tmnr_sum(harmonics, 2, kLastPeakBin) == 0;
-    hold(friction.main_hold_frames, incoherent && unpitched && rumbles_more(main, second) && falls_steeply(main) &&
-                                        looks_like_friction(profile_of(main, kFirstProfileBin - 1)));
+    hold(friction.mainHoldFrames, incoherent && unpitched && rumbles_more(main, second) && falls_steeply(main) &&
+                                      looks_like_friction(profile_of(main, kFirstProfileBin - 1)));
 
     const Profile second_q15 = profile_of(second, kFirstProfileBin);
-    hold(friction.second_hold_frames, incoherent && rumbles_more(second, main) && falls_steeply(second) &&
-                                          looks_like_friction(second_q15) && never_rises(second_q15));
+    hold(friction.secondHoldFrames, incoherent && rumbles_more(second, main) && falls_steeply(second) &&
+                                        looks_like_friction(second_q15) && never_rises(second_q15));
 
-    friction.voiced_frames = voicing_q15 > kTmnrVoicedQ15 ? add32(friction.voiced_frames, 1) : 0;
-    if (far_end_active == 0 && friction.voiced_frames > kVoicedFramesOfTalker) {
-        friction.main_hold_frames = friction.second_hold_frames = 0;
+    friction.voicedFrames = voicing_q15 > kTmnrVoicedQ15 ? add32(friction.voicedFrames, 1) : 0;
+    if (far_end_active == 0 && friction.voicedFrames > kVoicedFramesOfTalker) {
+        friction.mainHoldFrames = friction.secondHoldFrames = 0;
     }
 }

@@ -35,7 +35,7 @@ static_assert(sizeof(HarmonicWork) <= kTmnrScratchBytes);
 void gains_of_snrs(const AudioTmnrState& state, const int32_t* prior_q15, const int32_t* posterior_q15,
                    int16_t* gains_q15, int32_t* work)
 {
-    AudioCommonMapGain(gains_q15, prior_q15, posterior_q15, state.bins, state.settings.rule_weight_q15,
+    AudioCommonMapGain(gains_q15, prior_q15, posterior_q15, state.bins, state.settings.ruleWeightQ15,
                        state.settings.scene.gainFloorQ15, work);
     gains_q15[state.bins] = gains_q15[state.bins - 1];
 }
@@ -51,14 +51,14 @@ void apply(const int16_t* gains_q15, int16_t floor_q15, const int32_t* spectrum,
 // A rectified voice has all multiples of its pitch again, also those that the gains took for noise.
 void rectify(const AudioTmnrState& state, HarmonicWork& work)
 {
-    const int words = state.fft_length + 2;
-    const int window = kWindowFrames * state.frame_length;
+    const int words = state.fftLength + 2;
+    const int window = kWindowFrames * state.frameLength;
     int32_t* const samples = work.rectified;
     std::copy_n(work.speech, words, samples);
-    AudioCommonRealIfft(samples, state.fft_length, work.transform);
+    AudioCommonRealIfft(samples, state.fftLength, work.transform);
     std::transform(samples, samples + window, samples, [](int32_t sample) { return std::max(sample, 0); });
     std::fill(samples + window, samples + words, 0);
-    AudioCommonRealfft(samples, state.fft_length, work.transform);
+    AudioCommonRealfft(samples, state.fftLength, work.transform);
 }
 
 // The mean power of the weighted harmonics and of what the speech has beside them.
@@ -73,20 +73,19 @@ void follow_frame_gain(AudioTmnrState& state, int32_t now_q15)
 {
     TmnrGainState& gain = state.gain;
     if (state.frames == 1) {
-        gain.last_frame_gain_q15 = gain.frame_gain_q15 = state.settings.scene.gainFloorQ15;
-        gain.frame_gain_target_q15 = state.settings.frame_gain_target_q15;
+        gain.lastFrameGainQ15 = gain.frameGainQ15 = state.settings.scene.gainFloorQ15;
+        gain.frameGainTargetQ15 = state.settings.frameGainTargetQ15;
     }
-    if (gain.last_frame_gain_q15 + kFallingByQ15 < gain.frame_gain_q15) {
-        gain.frame_gain_q15 =
-            mul_round_q31(gain.frame_gain_q15, kFallingKeepQ31) + mul_round_q31(now_q15, kFallingTakeQ31);
+    if (gain.lastFrameGainQ15 + kFallingByQ15 < gain.frameGainQ15) {
+        gain.frameGainQ15 = mul_round_q31(gain.frameGainQ15, kFallingKeepQ31) + mul_round_q31(now_q15, kFallingTakeQ31);
     } else {
-        gain.frame_gain_q15 = (gain.frame_gain_q15 + now_q15) >> 1;
+        gain.frameGainQ15 = (gain.frameGainQ15 + now_q15) >> 1;
     }
-    gain.last_frame_gain_q15 = now_q15;
+    gain.lastFrameGainQ15 = now_q15;
 
-    const bool noisy = tmnr_has(state, kTmnrSnrJudge) && state.judge.snr_class > kTmnrSnrHigh;
-    gain.frame_gain_target_q15 = noisy ? blend_q31(gain.frame_gain_target_q15, now_q15, kNoisyTargetKeepQ31)
-                                       : blend_q31(gain.frame_gain_target_q15, kQuietTargetQ15, kQuietTargetKeepQ31);
+    const bool noisy = tmnr_has(state, kTmnrSnrJudge) && state.judge.snrClass > kTmnrSnrHigh;
+    gain.frameGainTargetQ15 = noisy ? blend_q31(gain.frameGainTargetQ15, now_q15, kNoisyTargetKeepQ31)
+                                    : blend_q31(gain.frameGainTargetQ15, kQuietTargetQ15, kQuietTargetKeepQ31);
 }
 
 }  // namespace
@@ -100,15 +99,15 @@ void TMNR_DDA(const AudioTmnrState* state, const int32_t* magnitudes, const int3
     // Below 4 kHz the past counts less in a bin that had speech, so that it can end without a tail.
     int32_t* const most_alpha_q31 = work;
     for (int k = 0; k < kTmnrNarrowBins; ++k) {
-        most_alpha_q31[k] = add32(state->v.weighted_snr_q15[k], kMax16);
+        most_alpha_q31[k] = add32(state->perBin.weightedSnrQ15[k], kMax16);
     }
     AudioCommonSclvec2iLdivideQ(kMax16, most_alpha_q31, 31, kTmnrNarrowBins, most_alpha_q31);
-    std::fill(most_alpha_q31 + kTmnrNarrowBins, most_alpha_q31 + bins, settings.pause_alpha_q31);
+    std::fill(most_alpha_q31 + kTmnrNarrowBins, most_alpha_q31 + bins, settings.pauseAlphaQ31);
 
     int32_t* const last_q15 = work + bins;
     AudioCommonVecvec2iLdivideQ(magnitudes, noise, 15, bins, ratio_q15);
-    AudioCommonVecvec2iLdivideQ(state->v.speech, noise, 15, bins, last_q15);
-    const int32_t alpha_q31 = pause == 1 ? settings.pause_alpha_q31 : settings.speech_alpha_q31;
+    AudioCommonVecvec2iLdivideQ(state->perBin.speech, noise, 15, bins, last_q15);
+    const int32_t alpha_q31 = pause == 1 ? settings.pauseAlphaQ31 : settings.speechAlphaQ31;
     for (int k = 0; k < bins; ++k) {
         const int32_t now_q15 = sub32(ratio_q15[k], kMax16);
         const int32_t past_q15 = scale_round_q31(sub32(last_q15[k], now_q15), std::min(alpha_q31, most_alpha_q31[k]));
@@ -152,10 +151,10 @@ int32_t TMNR_CalcFrmGainSm(AudioTmnrState* state, const int32_t* spectrum, int16
                                                   AudioTmnrSumPower64BitFp(spectrum, kEnergyShift, bins));
     follow_frame_gain(*state, std::clamp<int32_t>(kept_q15, floor_q15, kMax16));
 
-    if (state->gain.frame_gain_q15 <= kHighestCapQ15) {
-        const int16_t cap_q15 = sat16(state->gain.frame_gain_q15);
+    if (state->gain.frameGainQ15 <= kHighestCapQ15) {
+        const int16_t cap_q15 = sat16(state->gain.frameGainQ15);
         std::transform(gains_q15, gains_q15 + bins, gains_q15,
                        [cap_q15](int16_t gain) { return std::min(gain, cap_q15); });
     }
-    return state->gain.frame_gain_target_q15;
+    return state->gain.frameGainTargetQ15;
 }

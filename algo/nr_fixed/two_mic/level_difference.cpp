@@ -70,7 +70,7 @@ int32_t follow(int32_t mean, int32_t fresh, int32_t take_q31)
 
 void track_quiet_level(AudioTmnrState& state, int32_t ratio_q15, int32_t main_sum)
 {
-    int32_t& level = state.level.quiet_level;
+    int32_t& level = state.level.quietLevel;
     if (ratio_q15 < kPauseRatioQ15 || state.frames < kStartFrames) {
         level = add32(level - (level >> kPauseFollowShift), main_sum >> kPauseFollowShift);
     } else if (level >= main_sum) {
@@ -126,20 +126,20 @@ void TMNR_HSNRJudge(AudioTmnrState* state, int32_t ratio_q15, int32_t main_sum)
 {
     TmnrLevels& level = state->level;
     track_quiet_level(*state, ratio_q15, main_sum);
-    const int32_t quiet = state->settings.quiet_level;
-    const bool talker_in_quiet = level.quiet_level < quiet && ratio_q15 > kTalkerRatioQ15 && main_sum > 4 * quiet;
-    if (state->echo_state == 1 || talker_in_quiet) {
+    const int32_t quiet = state->settings.quietLevel;
+    const bool talker_in_quiet = level.quietLevel < quiet && ratio_q15 > kTalkerRatioQ15 && main_sum > 4 * quiet;
+    if (state->echoState == 1 || talker_in_quiet) {
         level.bypass = 1;
-        count_up(level.bypass_run_frames);
-        if (level.bypass_run_frames > kFramesBeforeHold) {
-            level.bypass_hold_frames = state->settings.bypass_hold_frames;
+        count_up(level.bypassRunFrames);
+        if (level.bypassRunFrames > kFramesBeforeHold) {
+            level.bypassHoldFrames = state->settings.bypassHoldFrames;
         }
     } else {
-        level.bypass = level.bypass_hold_frames > 0 ? 1 : 0;
-        level.bypass_run_frames = 0;
-        level.bypass_hold_frames = sub16(level.bypass_hold_frames, 1);
+        level.bypass = level.bypassHoldFrames > 0 ? 1 : 0;
+        level.bypassRunFrames = 0;
+        level.bypassHoldFrames = sub16(level.bypassHoldFrames, 1);
     }
-    if (tmnr_has(*state, kTmnrSceneRules) && state->scene_class != kTmnrClass0) {
+    if (tmnr_has(*state, kTmnrSceneRules) && state->sceneClass != kTmnrClass0) {
         level.bypass = 0;
     }
 }
@@ -152,23 +152,23 @@ int32_t TMNR_CalcMagILD(AudioTmnrState* state, const AudioCommonState* common, c
     if (common->agcWord.correlation_q15 <= kMostPauseActivityQ15) {
         const int32_t now_q15 = difference_of_q15(tmnr_sum(main, kFirstBin, kLastDifferenceBin),
                                                   tmnr_sum(second, kFirstBin, kLastDifferenceBin));
-        level.pause_difference_q15 = follow(level.pause_difference_q15, now_q15, kPauseDifferenceTakeQ31);
+        level.pauseDifferenceQ15 = follow(level.pauseDifferenceQ15, now_q15, kPauseDifferenceTakeQ31);
     }
     const int32_t main_sum = tmnr_sum(main, kFirstBin, kLastRatioBin);
     const int32_t ratio_now_q15 = divide_q(main_sum, tmnr_sum(second, kFirstBin, kLastRatioBin), 15);
-    level.ratio_q15 = state->frames == 1 ? ratio_now_q15 : follow(level.ratio_q15, ratio_now_q15, kRatioTakeQ31);
-    TMNR_HSNRJudge(state, level.ratio_q15, main_sum);
+    level.ratioQ15 = state->frames == 1 ? ratio_now_q15 : follow(level.ratioQ15, ratio_now_q15, kRatioTakeQ31);
+    TMNR_HSNRJudge(state, level.ratioQ15, main_sum);
 
     if (tmnr_has(*state, kTmnrThirdMic)) {
         AudioCommonVecBiggerInt32(main, third, state->bins, main);
     }
-    const bool talker = ratio_now_q15 >= kPlainRatioNowQ15 && level.ratio_q15 > kPlainRatioQ15;
+    const bool talker = ratio_now_q15 >= kPlainRatioNowQ15 && level.ratioQ15 > kPlainRatioQ15;
     const int16_t keep_q15 = talker ? kFastKeepQ15 : kSlowKeepQ15;
-    const TmnrVectors& v = state->v;
-    AudioCommonSmoothAmplitude(v.smoothed_main, v.smoothed_main, main, keep_q15, state->bins);
-    AudioCommonSmoothAmplitude(v.smoothed_second, v.smoothed_second, second, keep_q15, state->bins);
-    tmnr_level_differences(v.smoothed_main, v.smoothed_second, state->bins, difference_q15, work);
-    return level.ratio_q15;
+    const TmnrVectors& v = state->perBin;
+    AudioCommonSmoothAmplitude(v.smoothedMain, v.smoothedMain, main, keep_q15, state->bins);
+    AudioCommonSmoothAmplitude(v.smoothedSecond, v.smoothedSecond, second, keep_q15, state->bins);
+    tmnr_level_differences(v.smoothedMain, v.smoothedSecond, state->bins, difference_q15, work);
+    return level.ratioQ15;
 }
 
 int16_t TMNR_CalcILDReliability(AudioTmnrState* state, const int32_t* main, const int32_t* second)
@@ -177,24 +177,23 @@ int16_t TMNR_CalcILDReliability(AudioTmnrState* state, const int32_t* main, cons
     const int32_t main_sum = tmnr_sum(main, kFirstReliabilityBin, kLastReliabilityBin);
     const int32_t second_sum = tmnr_sum(second, kFirstReliabilityBin, kLastReliabilityBin);
     if (state->frames == 1) {
-        level.long_term = level.speech_main = main_sum;
-        level.speech_second = second_sum;
-        level.speech_difference_q15 = kMax16;
+        level.longTerm = level.speechMain = main_sum;
+        level.speechSecond = second_sum;
+        level.speechDifferenceQ15 = kMax16;
     }
-    level.long_term = blend_q31(level.long_term, main_sum, kLongTermKeepQ31);
-    if (level.long_term < main_sum && state->pitch.voicing_q15 > kClearVoiceQ15) {
-        level.speech_main = blend_q31(level.speech_main, main_sum, kSpeechKeepQ31);
-        level.speech_second = blend_q31(level.speech_second, second_sum, kSpeechKeepQ31);
+    level.longTerm = blend_q31(level.longTerm, main_sum, kLongTermKeepQ31);
+    if (level.longTerm < main_sum && state->pitch.voicingQ15 > kClearVoiceQ15) {
+        level.speechMain = blend_q31(level.speechMain, main_sum, kSpeechKeepQ31);
+        level.speechSecond = blend_q31(level.speechSecond, second_sum, kSpeechKeepQ31);
     }
-    const int32_t now_q15 = difference_of_q15(level.speech_main, level.speech_second);
-    level.speech_difference_q15 =
-        std::max(blend_q31(level.speech_difference_q15, now_q15, kSpeechDifferenceKeepQ31), 0);
+    const int32_t now_q15 = difference_of_q15(level.speechMain, level.speechSecond);
+    level.speechDifferenceQ15 = std::max(blend_q31(level.speechDifferenceQ15, now_q15, kSpeechDifferenceKeepQ31), 0);
 
-    const int32_t above_q15 = std::max(level.speech_difference_q15 - kUnreliableQ15, 0);
-    level.reliability_q15 = level.speech_difference_q15 >= kReliableQ15
-                                ? kMax16
-                                : sat16(divide_q(above_q15, kReliableQ15 - kUnreliableQ15, 15));
-    return level.reliability_q15;
+    const int32_t above_q15 = std::max(level.speechDifferenceQ15 - kUnreliableQ15, 0);
+    level.reliabilityQ15 = level.speechDifferenceQ15 >= kReliableQ15
+                               ? kMax16
+                               : sat16(divide_q(above_q15, kReliableQ15 - kUnreliableQ15, 15));
+    return level.reliabilityQ15;
 }
 
 void AudioTmnrCalcIldVad(AudioTmnrState* state, const int16_t* difference_q15, int16_t* near, const void*)
@@ -204,11 +203,11 @@ void AudioTmnrCalcIldVad(AudioTmnrState* state, const int16_t* difference_q15, i
         return;
     }
     const int bins = state->bins;
-    const bool no_voice = state->pitch.voicing_q15 <= kNoVoiceQ15;
-    const int16_t one_source_q15 = state->pitch.voicing_q15 >= kTmnrVoicedQ15 ? kOneSourceQ15 : kMax16;
-    const int16_t* const coherence_q15 = state->v.coherence_q15;
-    int16_t* const noise_q15 = state->v.noise_difference_q15;
-    int16_t* const speech_q15 = state->v.speech_difference_q15;
+    const bool no_voice = state->pitch.voicingQ15 <= kNoVoiceQ15;
+    const int16_t one_source_q15 = state->pitch.voicingQ15 >= kTmnrVoicedQ15 ? kOneSourceQ15 : kMax16;
+    const int16_t* const coherence_q15 = state->perBin.coherenceQ15;
+    int16_t* const noise_q15 = state->perBin.noiseDifferenceQ15;
+    int16_t* const speech_q15 = state->perBin.speechDifferenceQ15;
     for (int k = 0; k < bins; ++k) {
         int16_t keep_q15 = add16(kNoiseKeepQ15, static_cast<int16_t>(coherence_q15[k] >> 3));
         keep_q15 = no_voice ? mul_round_q15(keep_q15, kHurryQ15) : keep_q15;
@@ -235,13 +234,13 @@ int32_t AudioTmnrCombineCohIldVAD(AudioTmnrState* state, const int32_t* weights_
 
     // Long after the last voice, scattered flags of the first kind count only where the microphones agree.
     TmnrLevels& level = state->level;
-    const bool voiced = state->pitch.voicing_q15 > kTmnrVoicedQ15;
-    level.unvoiced_countdown = voiced ? kUnvoicedFrames : sub16(level.unvoiced_countdown, 1);
-    level.any_cue_counts = level.unvoiced_countdown > 0 || uneven_q15 < kUnevenQ15 ? 1 : 0;
+    const bool voiced = state->pitch.voicingQ15 > kTmnrVoicedQ15;
+    level.unvoicedCountdown = voiced ? kUnvoicedFrames : sub16(level.unvoicedCountdown, 1);
+    level.anyCueCounts = level.unvoicedCountdown > 0 || uneven_q15 < kUnevenQ15 ? 1 : 0;
     for (int k = 0; k < state->bins; ++k) {
-        const int coherent = state->v.coherence_q15[k] > kCoherentQ15 ? kMax16 : 0;
+        const int coherent = state->perBin.coherenceQ15[k] > kCoherentQ15 ? kMax16 : 0;
         out[k] =
-            static_cast<int16_t>((level.any_cue_counts != 0 ? first[k] | coherent : first[k] & coherent) | second[k]);
+            static_cast<int16_t>((level.anyCueCounts != 0 ? first[k] | coherent : first[k] & coherent) | second[k]);
     }
     return uneven_q15;
 }

@@ -41,10 +41,10 @@ constexpr int32_t kFluxKeepQ31 = q31(0.6);
 constexpr int32_t kSteadyFluxQ15 = qn(4, 15);
 
 struct PresenceWork {
-    int64_t exponent_q16[kTmnrWideBins];
-    int32_t odds_q15[kTmnrWideBins];
+    int64_t exponentQ16[kTmnrWideBins];
+    int32_t oddsQ15[kTmnrWideBins];
     int32_t words[kTmnrWideBins];
-    int16_t presence_q15[kTmnrWideBins];
+    int16_t presenceQ15[kTmnrWideBins];
 };
 static_assert(sizeof(PresenceWork) <= kTmnrScratchBytes);
 
@@ -57,10 +57,10 @@ struct HarmonicWork {
 void start_estimate(AudioTmnrState& state, const int32_t* magnitudes, const int16_t* harmonics)
 {
     for (int k = 0; k < state.bins; ++k) {
-        state.v.slow_noise[k] = harmonics[k] == 1 ? 0 : magnitudes[k];
+        state.perBin.slowNoise[k] = harmonics[k] == 1 ? 0 : magnitudes[k];
     }
-    std::fill_n(state.v.presence_q15, state.bins, q15(0.5));
-    state.noise.cap_countdown = 0;
+    std::fill_n(state.perBin.presenceQ15, state.bins, q15(0.5));
+    state.noise.capCountdown = 0;
 }
 
 void estimate_presence(AudioTmnrState& state, const int32_t* magnitudes, PresenceWork& work)
@@ -68,36 +68,35 @@ void estimate_presence(AudioTmnrState& state, const int32_t* magnitudes, Presenc
     const int bins = state.bins;
     const TmnrSettings& settings = state.settings;
     int32_t* const ratio_q15 = work.words;
-    AudioCommonVecvec2iLdivideQ(magnitudes, state.v.slow_noise, 15, bins, ratio_q15);
-    const int32_t largest_q15 = kLargestExponentQ15 - settings.presence_log_rest_q15;
+    AudioCommonVecvec2iLdivideQ(magnitudes, state.perBin.slowNoise, 15, bins, ratio_q15);
+    const int32_t largest_q15 = kLargestExponentQ15 - settings.presenceLogRestQ15;
     for (int k = 0; k < bins; ++k) {
-        const int32_t exponent_q15 =
-            scale_round_q31(scale_q15(ratio_q15[k], ratio_q15[k]), settings.presence_share_q31);
-        work.exponent_q16[k] = 2 * std::min(exponent_q15, largest_q15);
+        const int32_t exponent_q15 = scale_round_q31(scale_q15(ratio_q15[k], ratio_q15[k]), settings.presenceShareQ31);
+        work.exponentQ16[k] = 2 * std::min(exponent_q15, largest_q15);
     }
-    AudioCommonVecExpoQs(work.odds_q15, work.exponent_q16, bins, 15);
+    AudioCommonVecExpoQs(work.oddsQ15, work.exponentQ16, bins, 15);
     for (int k = 0; k < bins; ++k) {
-        work.odds_q15[k] = scale_round_q15(work.odds_q15[k], kPriorOddsQ15);
-        work.words[k] = work.odds_q15[k] + qn(1, 15);
+        work.oddsQ15[k] = scale_round_q15(work.oddsQ15[k], kPriorOddsQ15);
+        work.words[k] = work.oddsQ15[k] + qn(1, 15);
     }
-    AudioCommonVecvec2sLdivideQ(work.odds_q15, work.words, 15, bins, work.presence_q15);
+    AudioCommonVecvec2sLdivideQ(work.oddsQ15, work.words, 15, bins, work.presenceQ15);
 
-    int16_t* const smoothed_q15 = state.v.presence_q15;
+    int16_t* const smoothed_q15 = state.perBin.presenceQ15;
     for (int k = 0; k < bins; ++k) {
         smoothed_q15[k] =
-            sat16(shr_round32(smoothed_q15[k] * kPresenceKeepQ15 + work.presence_q15[k] * kPresenceTakeQ15, 15));
+            sat16(shr_round32(smoothed_q15[k] * kPresenceKeepQ15 + work.presenceQ15[k] * kPresenceTakeQ15, 15));
     }
 }
 
 void cap_lasting_presence(AudioTmnrState& state, int32_t low_level_half_db, int16_t* presence_q15)
 {
-    int16_t& countdown = state.noise.cap_countdown;
+    int16_t& countdown = state.noise.capCountdown;
     countdown = low_level_half_db > kAudibleLevelHalfDb ? sat16(std::max(countdown - 1, 0)) : kFramesBeforeCap;
     if (countdown > 0) {
         return;
     }
     for (int k = 0; k < state.bins; ++k) {
-        if (state.v.presence_q15[k] > kPresenceCapQ15) {
+        if (state.perBin.presenceQ15[k] > kPresenceCapQ15) {
             presence_q15[k] = std::min(presence_q15[k], kPresenceCapQ15);
         }
     }
@@ -107,24 +106,23 @@ void choose_weights(AudioTmnrState& state, const int16_t* presence_q15, const in
 {
     const bool wind_on = tmnr_has(state, kTmnrWind);
     const int bins = wind_on && state.wind.active != 0 ? kWindBins : state.bins;
-    const int16_t least_q15 = state.settings.noise_keep_q15;
+    const int16_t least_q15 = state.settings.noiseKeepQ15;
     for (int k = 0; k < bins; ++k) {
         const bool frozen = harmonics[k] == 1 || (wind_on && k < kWindBins && windy[k] == 1);
-        state.v.noise_keep_q15[k] =
+        state.perBin.noiseKeepQ15[k] =
             frozen ? kMax16 : add16(least_q15, mul_round_q15(sub16(kMax16, least_q15), presence_q15[k]));
     }
 }
 
 void track_bias(AudioTmnrState& state, int32_t* ratio_q13)
 {
-    const TmnrVectors& v = state.v;
-    AudioCommonVecvec2iLdivideQ(v.output_magnitude, v.reference_magnitude, 13, state.bins, ratio_q13);
+    const TmnrVectors& v = state.perBin;
+    AudioCommonVecvec2iLdivideQ(v.outputMagnitude, v.referenceMagnitude, 13, state.bins, ratio_q13);
     const bool tuned = tmnr_has(state, kTmnrTunedBiasKeep);
     for (int k = 0; k < state.bins; ++k) {
-        const int16_t tuned_keep_q15 =
-            v.noise_keep_q15[k] < kFrozenBelowKeepQ15 ? kMax16 : state.settings.bias_keep_q15;
-        v.bias_q13[k] = smooth_q15(v.bias_q13[k], std::min(ratio_q13[k], state.settings.bias_cap_q13),
-                                   tuned ? tuned_keep_q15 : kUsualBiasKeepQ15);
+        const int16_t tuned_keep_q15 = v.noiseKeepQ15[k] < kFrozenBelowKeepQ15 ? kMax16 : state.settings.biasKeepQ15;
+        v.biasQ13[k] = smooth_q15(v.biasQ13[k], std::min(ratio_q13[k], state.settings.biasCapQ13),
+                                  tuned ? tuned_keep_q15 : kUsualBiasKeepQ15);
     }
 }
 
@@ -133,7 +131,7 @@ void ignore_reference_in_speech(AudioTmnrState& state, const int16_t* difference
 {
     for (int k = 0; k < state.bins; ++k) {
         if (near[k] > 0 && difference_q15[k] > (k < kLowLevelBins ? kSceneLowNearQ15 : kTmnrNearQ15)) {
-            state.v.noise[k] = 1;
+            state.perBin.noise[k] = 1;
         }
     }
 }
@@ -148,38 +146,37 @@ void TMNR_HendrixNoiseEst(AudioTmnrState* state, const int32_t* magnitudes, cons
         start_estimate(*state, magnitudes, harmonics);
     }
     estimate_presence(*state, magnitudes, w);
-    cap_lasting_presence(*state, low_level_half_db, w.presence_q15);
-    choose_weights(*state, w.presence_q15, harmonics, windy);
+    cap_lasting_presence(*state, low_level_half_db, w.presenceQ15);
+    choose_weights(*state, w.presenceQ15, harmonics, windy);
 
-    const int32_t weight_q15 = state->scene_class == kTmnrClass1 ? state->settings.scene_noise_input_q15 : kMax16;
+    const int32_t weight_q15 = state->sceneClass == kTmnrClass1 ? state->settings.sceneNoiseInputQ15 : kMax16;
     for (int k = 0; k < state->bins; ++k) {
         w.words[k] = k < kSceneInputBins ? scale_round_q15(magnitudes[k], weight_q15) : magnitudes[k];
     }
-    AudioCommonVecSmoothByFrm(state->v.slow_noise, w.words, state->v.noise_keep_q15, state->bins);
+    AudioCommonVecSmoothByFrm(state->perBin.slowNoise, w.words, state->perBin.noiseKeepQ15, state->bins);
 }
 
 int32_t TMNR_Bias(AudioTmnrState* state, const void*, const int32_t* reference_magnitudes,
                   const int16_t* difference_q15, const int16_t* near, int32_t* work)
 {
-    const TmnrVectors& v = state->v;
-    const bool class1 = state->scene_class == kTmnrClass1;
+    const TmnrVectors& v = state->perBin;
+    const bool class1 = state->sceneClass == kTmnrClass1;
     track_bias(*state, work);
-    const int32_t weight_q15 = class1 ? state->settings.scene_reference_q15 : kMax16;
+    const int32_t weight_q15 = class1 ? state->settings.sceneReferenceQ15 : kMax16;
     for (int k = 0; k < state->bins; ++k) {
-        v.noise[k] = sat32((int64_t{reference_magnitudes[k]} * scale_round_q15(v.bias_q13[k], weight_q15)) >> 13);
+        v.noise[k] = sat32((int64_t{reference_magnitudes[k]} * scale_round_q15(v.biasQ13[k], weight_q15)) >> 13);
     }
-    state->noise.low_level_half_db =
-        AudioCommon10xlog10Sq(tmnr_sum(v.noise, 0, kLowLevelBins - 1), kTmnrExponent) >> 14;
+    state->noise.lowLevelHalfDb = AudioCommon10xlog10Sq(tmnr_sum(v.noise, 0, kLowLevelBins - 1), kTmnrExponent) >> 14;
     if (class1) {
         ignore_reference_in_speech(*state, difference_q15, near);
     }
 
     // A covered second microphone tells nothing, and the slow estimate has to stand alone.
-    const int slow_shift = state->noise.weak_second_bins < kCoveredWeakBins ? 0 : 1;
+    const int slow_shift = state->noise.weakSecondBins < kCoveredWeakBins ? 0 : 1;
     for (int k = 0; k < state->bins; ++k) {
-        v.noise[k] = std::max(v.noise[k], shl32(v.slow_noise[k], slow_shift));
+        v.noise[k] = std::max(v.noise[k], shl32(v.slowNoise[k], slow_shift));
     }
-    return state->noise.low_level_half_db;
+    return state->noise.lowLevelHalfDb;
 }
 
 void TMNR_BGNC(AudioTmnrState* state, const int32_t* reference_magnitudes)
@@ -189,18 +186,18 @@ void TMNR_BGNC(AudioTmnrState* state, const int32_t* reference_magnitudes)
     const int32_t mid_sum = tmnr_sum(reference_magnitudes, 19, 29, kSumShift);
     const int32_t before = low_sum < kLeastRumble ? low_sum : noise.rumble;
     noise.rumble = std::max(low_sum, blend_q31(before, low_sum, kRumbleKeepQ31));
-    noise.flux = add32(noise.flux, abs32(sub32(mid_sum, noise.last_mid_sum)));
-    noise.last_mid_sum = mid_sum;
+    noise.flux = add32(noise.flux, abs32(sub32(mid_sum, noise.lastMidSum)));
+    noise.lastMidSum = mid_sum;
 
     const bool loud = noise.rumble > kLeastRumble;
-    if (noise.flux_frames >= kFluxFrames) {
+    if (noise.fluxFrames >= kFluxFrames) {
         const int32_t flux_q15 = divide_q(noise.flux, noise.rumble, 15);
-        noise.smoothed_flux_q15 = loud ? blend_q31(noise.smoothed_flux_q15, flux_q15, kFluxKeepQ31) : 0;
+        noise.smoothedFluxQ15 = loud ? blend_q31(noise.smoothedFluxQ15, flux_q15, kFluxKeepQ31) : 0;
         noise.flux = 0;
-        noise.flux_frames = 0;
+        noise.fluxFrames = 0;
     }
-    ++noise.flux_frames;
-    noise.steady_rumble = loud && noise.smoothed_flux_q15 < kSteadyFluxQ15 ? 1 : 0;
+    ++noise.fluxFrames;
+    noise.steadyRumble = loud && noise.smoothedFluxQ15 < kSteadyFluxQ15 ? 1 : 0;
 }
 
 void TMNR_SLE(const AudioTmnrState* state, const int32_t* magnitudes, int16_t* gains_q15, int16_t pitch, int32_t* work)
@@ -209,8 +206,7 @@ void TMNR_SLE(const AudioTmnrState* state, const int32_t* magnitudes, int16_t* g
     for (int k = 0; k < kTmnrLowBins; ++k) {
         w.speech[k] = scale_round_q15(magnitudes[k], gains_q15[k]);
     }
-    AudioCommonHarmSelection(pitch, w.speech, state->settings.harmonic_factor_q8, w.harmonics, kTmnrLowBins,
-                             w.selection);
+    AudioCommonHarmSelection(pitch, w.speech, state->settings.harmonicFactorQ8, w.harmonics, kTmnrLowBins, w.selection);
     for (int k = 0; k < kTmnrLowBins; ++k) {
         gains_q15[k] = w.harmonics[k] != 0 ? kMax16 : gains_q15[k];
     }

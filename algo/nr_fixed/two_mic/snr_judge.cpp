@@ -33,14 +33,14 @@ void track_speech_level(AudioTmnrState& state, bool other_voices, const int32_t*
 {
     TmnrJudge& judge = state.judge;
     const bool pitched = tmnr_sum(harmonics, kFirstHarmonicBin, kLastHarmonicBin) > kMostChanceHarmonics ||
-                         (state.pitch.upper_flagged == 1 && state.rate_flag == 1);
-    if (!pitched || state.pitch.voicing_q15 <= kTmnrUnvoicedQ15) {
-        judge.speech_frame = 0;
+                         (state.pitch.upperFlagged == 1 && state.rateFlag == 1);
+    if (!pitched || state.pitch.voicingQ15 <= kTmnrUnvoicedQ15) {
+        judge.speechFrame = 0;
     } else if (!other_voices || tmnr_sum(difference_q15, 0, kLastLevelBin) > kNearSumQ15) {
         const int32_t level = tmnr_sum(magnitudes, 0, kLastLevelBin);
-        judge.speech_level = judge.speech_frames == 0 ? level : blend_q31(judge.speech_level, level, kSpeechKeepQ31);
-        judge.speech_frames = std::min(add16(judge.speech_frames, 1), kMostSpeechFrames);
-        judge.speech_frame = 1;
+        judge.speechLevel = judge.speechFrames == 0 ? level : blend_q31(judge.speechLevel, level, kSpeechKeepQ31);
+        judge.speechFrames = std::min(add16(judge.speechFrames, 1), kMostSpeechFrames);
+        judge.speechFrame = 1;
     }
 }
 
@@ -48,46 +48,46 @@ void track_snr(AudioTmnrState& state, const int32_t* residual)
 {
     TmnrJudge& judge = state.judge;
     const int32_t level = tmnr_sum(residual, 0, kLastLevelBin);
-    if (judge.speech_frames == 1) {
-        judge.noise_level = level;
+    if (judge.speechFrames == 1) {
+        judge.noiseLevel = level;
     }
-    if (state.pitch.voicing_q15 < kTmnrUnvoicedQ15) {
-        judge.noise_level = blend_q31(judge.noise_level, level, kNoiseKeepQ31);
+    if (state.pitch.voicingQ15 < kTmnrUnvoicedQ15) {
+        judge.noiseLevel = blend_q31(judge.noiseLevel, level, kNoiseKeepQ31);
     }
-    judge.snr_db_q11 = sat16(20 * AudioCommonLlog10(divide_q(judge.speech_level, judge.noise_level, 15), 15));
-    judge.smoothed_db_q11 = blend_q31(judge.smoothed_db_q11, judge.snr_db_q11, kSnrKeepQ31);
+    judge.snrDbQ11 = sat16(20 * AudioCommonLlog10(divide_q(judge.speechLevel, judge.noiseLevel, 15), 15));
+    judge.smoothedDbQ11 = blend_q31(judge.smoothedDbQ11, judge.snrDbQ11, kSnrKeepQ31);
 }
 
 void count_evidence(TmnrJudge& judge, TmnrSnrClass candidate)
 {
-    judge.candidate_frames = add16(judge.candidate == candidate ? judge.candidate_frames : int16_t{0}, 1);
-    count_up(judge.noisy_frames);
+    judge.candidateFrames = add16(judge.candidate == candidate ? judge.candidateFrames : int16_t{0}, 1);
+    count_up(judge.noisyFrames);
     judge.candidate = candidate;
 }
 
 void take_class(TmnrJudge& judge, TmnrSnrClass snr_class)
 {
-    judge.snr_class = snr_class;
-    judge.speech_frame = 0;
+    judge.snrClass = snr_class;
+    judge.speechFrame = 0;
 }
 
 void classify(TmnrJudge& judge)
 {
-    if (judge.smoothed_db_q11 >= kMiddleBelowDbQ11) {
-        judge.noisy_frames = judge.candidate = judge.speech_frame = 0;
-        if (judge.smoothed_db_q11 > kHighAboveDbQ11 && judge.snr_db_q11 > kHighAboveDbQ11) {
+    if (judge.smoothedDbQ11 >= kMiddleBelowDbQ11) {
+        judge.noisyFrames = judge.candidate = judge.speechFrame = 0;
+        if (judge.smoothedDbQ11 > kHighAboveDbQ11 && judge.snrDbQ11 > kHighAboveDbQ11) {
             take_class(judge, kTmnrSnrHigh);
         }
-    } else if (judge.smoothed_db_q11 >= kLowBelowDbQ11) {
-        if (judge.snr_db_q11 < kMiddleBelowDbQ11) {
+    } else if (judge.smoothedDbQ11 >= kLowBelowDbQ11) {
+        if (judge.snrDbQ11 < kMiddleBelowDbQ11) {
             count_evidence(judge, kTmnrSnrMiddle);
-            if (judge.candidate_frames > kCandidateFrames || judge.noisy_frames > kNoisyFrames) {
+            if (judge.candidateFrames > kCandidateFrames || judge.noisyFrames > kNoisyFrames) {
                 take_class(judge, kTmnrSnrMiddle);
             }
         }
-    } else if (judge.snr_db_q11 < kLowBelowDbQ11) {
+    } else if (judge.snrDbQ11 < kLowBelowDbQ11) {
         count_evidence(judge, kTmnrSnrLow);
-        if (judge.candidate_frames > kCandidateFrames && judge.speech_frame == 1) {
+        if (judge.candidateFrames > kCandidateFrames && judge.speechFrame == 1) {
             take_class(judge, kTmnrSnrLow);
         }
     }
@@ -100,9 +100,9 @@ int32_t TMNR_SNRJudge(AudioTmnrState* state, const AudioCommonState* common, con
 {
     track_speech_level(*state, common->noiseTypeState.noiseTypeOut == kNoiseChanging, magnitudes, harmonics,
                        difference_q15);
-    if (state->judge.speech_frames > 0) {
+    if (state->judge.speechFrames > 0) {
         track_snr(*state, residual);
     }
     classify(state->judge);
-    return state->judge.smoothed_db_q11;
+    return state->judge.smoothedDbQ11;
 }

@@ -40,15 +40,15 @@ double pause_gain_db(const Samples& out, const Signal& in, int rate)
 TEST(TmnrSound, TakesNoiseDownToTheFloorAndKeepsTheTalkerAtEveryRateAndLevel)
 {
     const struct {
-        int16_t rate_index;
-        double talker_dbfs;
+        int16_t rateIndex;
+        double talkerDbfs;
     } cases[] = {{kRateIndex8k, -26}, {kRateIndex16k, -45}, {kRateIndex16k, -18}, {kRateIndex32k, -26}};
     for (const auto& c : cases) {
-        TestTmnr tmnr(TestTmnr::plain_tuning(), c.rate_index);
+        TestTmnr tmnr(TestTmnr::plain_tuning(), c.rateIndex);
         const int rate = tmnr.rate();
-        SCOPED_TRACE(testing::Message() << rate << " " << c.talker_dbfs);
-        const Signal talker = talk(rate, c.talker_dbfs);
-        const TwoMics in = from_the_mouth(talker, rate) + room_noise(rate, 6, c.talker_dbfs - 12);
+        SCOPED_TRACE(testing::Message() << rate << " " << c.talkerDbfs);
+        const Signal talker = talk(rate, c.talkerDbfs);
+        const TwoMics in = from_the_mouth(talker, rate) + room_noise(rate, 6, c.talkerDbfs - 12);
         const Samples out = tmnr.run(in);
         EXPECT_NEAR(pause_gain_db(out, in.main, rate), -15, 1.5);
         EXPECT_NEAR(level_db(out, rate, 2.5, 4.5), level_db(talker, rate, 2.5, 4.5), 1.5);
@@ -94,7 +94,7 @@ TEST(TmnrSound, WithAFaultyOrDeadSecondMicrophoneItWorksOnOne)
         const Samples out = tmnr.run({in, known_faulty ? scaled(in, 6) : Signal{}});
         EXPECT_LT(pause_gain_db(out, in, kRate), -10) << known_faulty;
         EXPECT_GT(snr_db(out, talker, kRate), 15) << known_faulty;
-        EXPECT_EQ(tmnr.state().v.noise[40], 2 * tmnr.state().v.slow_noise[40]);
+        EXPECT_EQ(tmnr.state().perBin.noise[40], 2 * tmnr.state().perBin.slowNoise[40]);
     }
 }
 

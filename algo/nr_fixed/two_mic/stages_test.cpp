@@ -78,8 +78,8 @@ TEST(TmnrDirection, TheBeamDependsOnReliabilitySnrAndScene)
     tuning.beamNarrowing = 6;  // 0.4 lower
     tuning.sceneBeamMode = 3;  // 0.13 lower
     const struct {
-        int16_t reliability_q15, snr_db, scene;
-        int16_t inside_q15, outside_q15;
+        int16_t reliabilityQ15, snrDb, scene;
+        int16_t insideQ15, outsideQ15;
     } cases[] = {{q15(0.9), 15, kTmnrClass0, q15(0.21), q15(0.19)},
                  {q15(0.9), 16, kTmnrClass0, q15(0.89), q15(0.91)},
                  {q15(0.7), 16, kTmnrClass0, q15(-0.19), q15(0.51)},
@@ -87,18 +87,18 @@ TEST(TmnrDirection, TheBeamDependsOnReliabilitySnrAndScene)
     Stage stage(tuning);
     int16_t in_beam[kTmnrNarrowBins + 1];
     for (const auto& c : cases) {
-        stage.s.level.reliability_q15 = c.reliability_q15;
-        stage.s.judge.smoothed_db_q11 = c.snr_db << 11;
-        stage.s.scene_class = c.scene;
-        EXPECT_EQ(TMNR_BFVad(&stage.s, nullptr, nullptr, c.outside_q15, in_beam), 0);
+        stage.s.level.reliabilityQ15 = c.reliabilityQ15;
+        stage.s.judge.smoothedDbQ11 = c.snrDb << 11;
+        stage.s.sceneClass = c.scene;
+        EXPECT_EQ(TMNR_BFVad(&stage.s, nullptr, nullptr, c.outsideQ15, in_beam), 0);
         EXPECT_EQ(tmnr_sum(in_beam, 0, 128), 0);
-        EXPECT_EQ(TMNR_BFVad(&stage.s, nullptr, nullptr, c.inside_q15, in_beam), 1);
+        EXPECT_EQ(TMNR_BFVad(&stage.s, nullptr, nullptr, c.insideQ15, in_beam), 1);
         // The bins' own sines are all 0.
-        EXPECT_EQ(tmnr_sum(in_beam, 0, 128), c.reliability_q15 > q15(0.8) ? 129 - 55 : 129);
+        EXPECT_EQ(tmnr_sum(in_beam, 0, 128), c.reliabilityQ15 > q15(0.8) ? 129 - 55 : 129);
     }
 
     // The lower end of a full beam stays where it is.
-    stage.s.settings.beam_lower_q15 = fix::kMin16;
+    stage.s.settings.beamLowerQ15 = fix::kMin16;
     EXPECT_EQ(TMNR_BFVad(&stage.s, nullptr, nullptr, 0, in_beam), 1);
 }
 
@@ -110,9 +110,9 @@ TEST(TmnrLevelDifference, IsReliableFrom6DbOnAndFindsTheTalkersBins)
     for (const double difference_db : {3, 12}) {
         TestTmnr tmnr;
         tmnr.run(TwoMics{talker, scaled(talker, -difference_db)} + room_noise(6, -70));
-        EXPECT_EQ(tmnr.state().level.reliability_q15, difference_db == 12 ? fix::kMax16 : 0);
+        EXPECT_EQ(tmnr.state().level.reliabilityQ15, difference_db == 12 ? fix::kMax16 : 0);
         const double ratio = amplitude_of(difference_db);
-        EXPECT_NEAR(tmnr.state().level.speech_difference_q15 / 32768.0, (ratio - 1) / (ratio + 1), 0.05);
+        EXPECT_NEAR(tmnr.state().level.speechDifferenceQ15 / 32768.0, (ratio - 1) / (ratio + 1), 0.05);
     }
 
     Stage stage;
@@ -120,7 +120,7 @@ TEST(TmnrLevelDifference, IsReliableFrom6DbOnAndFindsTheTalkersBins)
     int16_t near[kBins];
     AudioTmnrCalcIldVad(&stage.s, now_q15, near, nullptr);  // between 0 and 0.8
     EXPECT_EQ(Shorts(near, near + 4), (Shorts{0, 0, 32767, 32767}));
-    EXPECT_NEAR(stage.s.v.noise_difference_q15[0] / 32768.0, -0.1 * (1 - 0.9487 * 0.95 * 0.95), 1e-4);
+    EXPECT_NEAR(stage.s.perBin.noiseDifferenceQ15[0] / 32768.0, -0.1 * (1 - 0.9487 * 0.95 * 0.95), 1e-4);
 }
 
 TEST(TmnrLevelDifference, ScatteredFlagsNeedCoherenceLongAfterAVoice)
@@ -130,9 +130,9 @@ TEST(TmnrLevelDifference, ScatteredFlagsNeedCoherenceLongAfterAVoice)
     Shorts first(kBins), second(kBins), out(kBins);
     std::fill_n(&first[160], 8, fix::kMax16);
     second[5] = 1;
-    stage.s.v.coherence_q15[6] = stage.s.v.coherence_q15[160] = q15(0.5);
+    stage.s.perBin.coherenceQ15[6] = stage.s.perBin.coherenceQ15[160] = q15(0.5);
     for (int frame = 0; frame <= 80; ++frame) {
-        stage.s.pitch.voicing_q15 = frame == 0 ? q15(0.2) : 0;
+        stage.s.pitch.voicingQ15 = frame == 0 ? q15(0.2) : 0;
         EXPECT_NEAR(AudioTmnrCombineCohIldVAD(&stage.s, weights_q31.data(), first.data(), second.data(), out.data(),
                                               stage.work()),
                     1.5 * 32768, 4);
@@ -175,7 +175,7 @@ TEST(TmnrFilters, WhatTheFirstLearnsWhileTheTalkerIsAwayIsDropped)
 {
     TestTmnr tmnr(TestTmnr::plain_tuning(0));
     const auto taps = [&] {
-        return Words(tmnr.state().v.blocker.taps_q28, tmnr.state().v.blocker.taps_q28 + 2 * kBins);
+        return Words(tmnr.state().perBin.blocker.tapsQ28, tmnr.state().perBin.blocker.tapsQ28 + 2 * kBins);
     };
     const Signal other = speech(kRate, 2, 7, -26);
     tmnr.run(from_the_mouth(speech(kRate, 1, 1, -26), kRate));
@@ -192,15 +192,15 @@ TEST(TmnrFilters, WhatTheFirstLearnsWhileTheTalkerIsAwayIsDropped)
 TEST(TmnrNoise, BothEstimatesFollowTheirFormulas)
 {
     Stage stage;
-    const TmnrVectors& v = stage.s.v;
+    const TmnrVectors& v = stage.s.perBin;
     const Words magnitudes = magnitudes_between(1e4, 1e6, 1);
     const Words old = magnitudes_between(3e4, 3e5, 2);
     const Words reference = magnitudes_between(1e4, 1e6, 3);
     Shorts harmonics(kBins), windy(kWindBins);
     harmonics[200] = windy[7] = 1;
-    std::copy_n(old.data(), kBins, v.slow_noise);
-    std::copy_n(magnitudes.data(), kBins, v.output_magnitude);
-    std::copy_n(reference.data(), kBins, v.reference_magnitude);
+    std::copy_n(old.data(), kBins, v.slowNoise);
+    std::copy_n(magnitudes.data(), kBins, v.outputMagnitude);
+    std::copy_n(reference.data(), kBins, v.referenceMagnitude);
     TMNR_HendrixNoiseEst(&stage.s, magnitudes.data(), harmonics.data(), windy.data(), 0, 200, stage.work());
     const int32_t level_half_db = TMNR_Bias(&stage.s, nullptr, reference.data(), nullptr, nullptr, stage.work());
 
@@ -212,7 +212,7 @@ TEST(TmnrNoise, BothEstimatesFollowTheirFormulas)
         const double keep = k == 200 || k == 7 ? 1 : 0.65 + 0.35 * odds / (1 + odds);
         const double slow = keep * old[k] + (1 - keep) * magnitudes[k];
         const double fast = 0.9 * reference[k] + 0.1 * std::min<double>(magnitudes[k], 2.236 * reference[k]);
-        EXPECT_NEAR(v.slow_noise[k] / slow, 1, 0.003) << k;
+        EXPECT_NEAR(v.slowNoise[k] / slow, 1, 0.003) << k;
         EXPECT_NEAR(v.noise[k] / std::max(slow, fast), 1, 0.003) << k;
         low_sum += k < 24 ? fast : 0;
     }
@@ -228,7 +228,7 @@ TEST(TmnrNoise, ALastingRiseIsLearntOnlyOnceTheProbabilityIsCapped)
         for (int frame = 0; frame < frames; ++frame) {
             TMNR_HendrixNoiseEst(&stage.s, loud.data(), none.data(), none.data(), level_half_db, 200, stage.work());
         }
-        return stage.s.v.slow_noise[10];
+        return stage.s.perBin.slowNoise[10];
     };
     EXPECT_LT(run(100, 55), 40000);
     EXPECT_LT(run(199, 56), 60000);
@@ -240,7 +240,7 @@ TEST(TmnrNoise, ASteadyRumbleOpensTheLowHarmonics)
     for (const double memory : {0.0, 0.99}) {
         TestTmnr tmnr(TestTmnr::plain_tuning(kTmnrLowHarmonics));
         tmnr.run({noise(kRate, 2, 1, -40, memory), noise(kRate, 2, 2, -40, memory)});
-        EXPECT_EQ(tmnr.state().noise.steady_rumble, memory > 0 ? 1 : 0);
+        EXPECT_EQ(tmnr.state().noise.steadyRumble, memory > 0 ? 1 : 0);
     }
     Stage stage;
     Words magnitudes(kTmnrBinWords, 10000);
@@ -257,26 +257,26 @@ TEST(TmnrNoise, ASteadyRumbleOpensTheLowHarmonics)
 TEST(TmnrSnrJudge, TakesASecondForMoreNoiseAndNoneForLess)
 {
     Stage stage;
-    stage.s.pitch.voicing_q15 = q15(0.2);
+    stage.s.pitch.voicingQ15 = q15(0.2);
     const Words residual(kTmnrBinWords, 100000);
     const Shorts harmonics(kBins, 1), difference_q15(kBins, q15(0.5));
-    stage.s.judge.speech_frames = 2;
-    stage.s.judge.noise_level = 64 * residual[0];
+    stage.s.judge.speechFrames = 2;
+    stage.s.judge.noiseLevel = 64 * residual[0];
     const struct {
-        double snr_db;
+        double snrDb;
         int frames;
-        TmnrSnrClass snr_class;
+        TmnrSnrClass snrClass;
     } steps[] = {{20, 300, kTmnrSnrHigh}, {7, 100, kTmnrSnrHigh},   {7, 10, kTmnrSnrMiddle}, {3, 100, kTmnrSnrMiddle},
                  {3, 10, kTmnrSnrLow},    {10.5, 100, kTmnrSnrLow}, {12, 5, kTmnrSnrHigh}};
     for (const auto& step : steps) {
-        const Words magnitudes(kTmnrBinWords, static_cast<int32_t>(residual[0] * amplitude_of(step.snr_db)));
-        stage.s.judge.speech_level = 64 * magnitudes[0];
+        const Words magnitudes(kTmnrBinWords, static_cast<int32_t>(residual[0] * amplitude_of(step.snrDb)));
+        stage.s.judge.speechLevel = 64 * magnitudes[0];
         for (int frame = 0; frame < step.frames; ++frame) {
             TMNR_SNRJudge(&stage.s, &stage.common(), magnitudes.data(), residual.data(), harmonics.data(),
                           difference_q15.data());
         }
-        EXPECT_EQ(stage.s.judge.snr_class, step.snr_class) << &step - steps;
-        EXPECT_NEAR(stage.s.judge.snr_db_q11 / 2048.0, std::min(step.snr_db, 16.0), 0.05);
+        EXPECT_EQ(stage.s.judge.snrClass, step.snrClass) << &step - steps;
+        EXPECT_NEAR(stage.s.judge.snrDbQ11 / 2048.0, std::min(step.snrDb, 16.0), 0.05);
     }
 }
 
@@ -287,8 +287,8 @@ TEST(TmnrGains, TheFirstFollowTheDecisionDirectedRule)
     const Words noise = magnitudes_between(3e4, 3e5, 2);
     const Words speech = magnitudes_between(1e3, 1e6, 3);
     const Words weighted_q15 = magnitudes_between(100, 1e5, 4);
-    std::copy_n(speech.data(), kBins, stage.s.v.speech);
-    std::copy_n(weighted_q15.data(), kBins, stage.s.v.weighted_snr_q15);
+    std::copy_n(speech.data(), kBins, stage.s.perBin.speech);
+    std::copy_n(weighted_q15.data(), kBins, stage.s.perBin.weightedSnrQ15);
     Words prior_q15(kTmnrBinWords), ratio_q15(kTmnrBinWords), posterior_q15(kTmnrBinWords);
     Shorts gains_q15(kTmnrBinWords);
     for (const int16_t pause : {0, 1}) {
@@ -366,14 +366,14 @@ TEST(TmnrFriction, IsOneSidedUnpitchedAndHeldForTwoSecondsUnlessAVoiceComes)
         for (int frame = 0; frame < count; ++frame) {
             TMNR_DetMicFriction(&stage.s, main.data(), second.data(), harmonics.data(), far_end);
         }
-        return std::pair(stage.s.friction.main_hold_frames, stage.s.friction.second_hold_frames);
+        return std::pair(stage.s.friction.mainHoldFrames, stage.s.friction.secondHoldFrames);
     };
     EXPECT_EQ(frames(1, rubbed, rubbed), std::pair(0, 0));
     EXPECT_EQ(frames(1, rubbed, quiet), std::pair(200, 0));
     EXPECT_EQ(frames(10, quiet, rubbed), std::pair(190, 200));
     harmonics[20] = 1;
     EXPECT_EQ(frames(1, rubbed, quiet), std::pair(189, 199));
-    stage.s.pitch.voicing_q15 = q15(0.2);
+    stage.s.pitch.voicingQ15 = q15(0.2);
     EXPECT_EQ(frames(9, quiet, quiet, fix::kMax16), std::pair(180, 190));
     EXPECT_EQ(frames(1, quiet, quiet), std::pair(0, 0));
 }
@@ -386,7 +386,7 @@ TEST(TmnrWind, TheSecondMicrophoneStandsInOnlyWhereItIsAliveAndSheltered)
     const TwoMics room = room_noise(2.5, -60);
     const struct {
         TwoMics in;
-        bool stands_in;
+        bool standsIn;
     } cases[] = {{room + TwoMics{gust(3), {}}, true},
                  {room + TwoMics{gust(3), scaled(gust(4), 3)}, false},
                  {{mix(room.main, gust(3)), {}}, false}};
@@ -399,10 +399,10 @@ TEST(TmnrWind, TheSecondMicrophoneStandsInOnlyWhereItIsAliveAndSheltered)
         tmnr.after_frame = [&] { active += tmnr.state().wind.active; };
         const double with_db = level_db(tmnr.run(c.in), kRate, 1.55, 1.95);
         const double without_db = level_db(TestTmnr(TestTmnr::plain_tuning(0)).run(c.in), kRate, 1.55, 1.95);
-        EXPECT_EQ(active > 30, c.stands_in) << active;
-        EXPECT_EQ(with_db < without_db - 15, c.stands_in) << with_db << " " << without_db;
+        EXPECT_EQ(active > 30, c.standsIn) << active;
+        EXPECT_EQ(with_db < without_db - 15, c.standsIn) << with_db << " " << without_db;
         EXPECT_EQ(tmnr.state().wind.active, 0);
-        EXPECT_EQ(tmnr.state().wind.least_bins, kTmnrFirstWindBins);
+        EXPECT_EQ(tmnr.state().wind.leastBins, kTmnrFirstWindBins);
     }
 }
 
@@ -414,8 +414,8 @@ TEST(TmnrBurst, APopIsKnownByItsSpectrumOrItsShapeAndASyllableIsNone)
         TestTmnr tmnr(tuning);
         int count = 0;
         tmnr.after_frame = [&] {
-            const int16_t* const first = std::find(tmnr.state().v.burst, tmnr.state().v.burst + kBins, 1);
-            const ptrdiff_t bin = first - tmnr.state().v.burst;
+            const int16_t* const first = std::find(tmnr.state().perBin.burst, tmnr.state().perBin.burst + kBins, 1);
+            const ptrdiff_t bin = first - tmnr.state().perBin.burst;
             count += bin < kBins && g_stAudioNrGain.gains_q15[bin] == 1 ? 1 : 0;
         };
         tmnr.run(from_the_mouth(followed_by(silence(kRate, 1.203), sound), kRate) + room_noise(1.5, -60));
@@ -434,11 +434,11 @@ TEST(TmnrBurst, APopIsKnownByItsSpectrumOrItsShapeAndASyllableIsNone)
 TEST(TmnrUpperBand, AveragingHoldsTheTopBandsToTheMeanGain)
 {
     Stage stage;
-    stage.s.upper.allowed_level = 100000;
+    stage.s.upper.allowedLevel = 100000;
     const Words silent(1026);
     Words work(1026);
     for (const int16_t averaging : {0, 1}) {
-        stage.s.upper.band.averaging_on = averaging;
+        stage.s.upper.band.averagingOn = averaging;
         Shorts gains_q15 = {0, 2696, 4000, 4000, 4000, 30000, 16000, 2000, 20000, 20000};
         TMNR_GainAdjust_HighBin(&stage.s, silent.data(), gains_q15.data(), 0, work.data());
         EXPECT_EQ(gains_q15, averaging == 1 ? (Shorts{1304, 2696, 4000, 4000, 4000, 30000, 8000, 2000, 8000, 20000})

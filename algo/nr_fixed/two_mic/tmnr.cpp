@@ -31,16 +31,16 @@ struct VectorCarver {
     }
     void take(TmnrFilter& filter, size_t taps)
     {
-        take(filter.taps_q28, 2 * taps);
-        take(filter.uncertainty_q31, 1, kFirstUncertaintyQ31);
-        take(filter.error_power);
+        take(filter.tapsQ28, 2 * taps);
+        take(filter.uncertaintyQ31, 1, kFirstUncertaintyQ31);
+        take(filter.errorPower);
         guard();
     }
-    void guard() { *next_guard++ = memory.take<uint32_t>(sizeof(uint32_t)); }
+    void guard() { *nextGuard++ = memory.take<uint32_t>(sizeof(uint32_t)); }
 
     Carver memory;
     size_t entries;
-    uint32_t** next_guard;
+    uint32_t** nextGuard;
 };
 
 // 226 bytes for each bin, and less than 8 of padding for each of 33 vectors and each guard.
@@ -53,41 +53,41 @@ static_assert(sizeof(AudioTmnrState) + vector_bytes(kTmnrWideBins) <= kAudioTmnr
 
 void lay_out_vectors(AudioTmnrState& state, uint32_t state_bytes)
 {
-    TmnrVectors& v = state.v;
+    TmnrVectors& v = state.perBin;
     VectorCarver vectors = {carve(&state + 1, state_bytes - sizeof(state)), size_t(state.bins) + 1, v.guards};
-    vectors.take(v.smoothed_main);
-    vectors.take(v.smoothed_second);
-    vectors.take(v.difference_q15);
-    vectors.take(v.noise_difference_q15);
-    vectors.take(v.speech_difference_q15, 1, kFirstSpeechDifferenceQ15);
+    vectors.take(v.smoothedMain);
+    vectors.take(v.smoothedSecond);
+    vectors.take(v.differenceQ15);
+    vectors.take(v.noiseDifferenceQ15);
+    vectors.take(v.speechDifferenceQ15, 1, kFirstSpeechDifferenceQ15);
     vectors.guard();
-    vectors.take(v.main_power);
-    vectors.take(v.second_power);
-    vectors.take(v.cross_power, 2);
-    vectors.take(v.coherence_q15);
+    vectors.take(v.mainPower);
+    vectors.take(v.secondPower);
+    vectors.take(v.crossPower, 2);
+    vectors.take(v.coherenceQ15);
     vectors.take(v.burst);
     vectors.guard();
 
     vectors.take(v.blocker, kTmnrTaps);
     vectors.take(v.canceller, kTmnrTaps);
-    vectors.take(v.echo_filter, 1);
-    vectors.take(v.saved_blocker_taps_q28, 2 * kTmnrTaps, kFirstSavedTapQ28);
-    vectors.take(v.last_output, 2);
-    vectors.take(v.last_references[0], 2);
-    vectors.take(v.last_references[1], 2);
-    vectors.take(v.output_magnitude);
-    vectors.take(v.reference_magnitude);
+    vectors.take(v.echoFilter, 1);
+    vectors.take(v.savedBlockerTapsQ28, 2 * kTmnrTaps, kFirstSavedTapQ28);
+    vectors.take(v.lastOutput, 2);
+    vectors.take(v.lastReferences[0], 2);
+    vectors.take(v.lastReferences[1], 2);
+    vectors.take(v.outputMagnitude);
+    vectors.take(v.referenceMagnitude);
     vectors.guard();
 
-    vectors.take(v.slow_noise, 1, kFirstNoise);
+    vectors.take(v.slowNoise, 1, kFirstNoise);
     vectors.take(v.noise);
-    vectors.take(v.presence_q15);
-    vectors.take(v.noise_keep_q15);
-    vectors.take(v.bias_q13, 1, qn(1, 13));
+    vectors.take(v.presenceQ15);
+    vectors.take(v.noiseKeepQ15);
+    vectors.take(v.biasQ13, 1, qn(1, 13));
     vectors.guard();
     vectors.take(v.speech);
     vectors.take(v.residual);
-    vectors.take(v.weighted_snr_q15, 1, qn(1, 15));
+    vectors.take(v.weightedSnrQ15, 1, qn(1, 15));
     vectors.guard();
 
     // The block's last word, where an overrun from the next block would come in.
@@ -98,33 +98,33 @@ void set_start_values(AudioTmnrState& state)
 {
     state.settings.scene.gainFloorQ15 = 1034;  // -30 dB
     state.settings.scene.harmonicSmoothingQ15 = q15(0.5);
-    for (auto& history : state.pitch.history_q31) {
+    for (auto& history : state.pitch.historyQ31) {
         std::ranges::fill(history, kHarmonicsFirstEvidence);
     }
-    std::ranges::fill(state.filters.low_uncertainty_q31, kFirstUncertaintyQ31);
-    state.level.reliability_q15 = kMax16;
-    state.judge.smoothed_db_q11 = qn(15, 11);
-    state.gain.mean_scale_q31 = state.bins == kTmnrWideBins ? 4243968 : 8589824;  // 0.5 / 253, 0.5 / 125
-    state.wind.least_bins = kTmnrFirstWindBins;
+    std::ranges::fill(state.filters.lowUncertaintyQ31, kFirstUncertaintyQ31);
+    state.level.reliabilityQ15 = kMax16;
+    state.judge.smoothedDbQ11 = qn(15, 11);
+    state.gain.meanScaleQ31 = state.bins == kTmnrWideBins ? 4243968 : 8589824;  // 0.5 / 253, 0.5 / 125
+    state.wind.leastBins = kTmnrFirstWindBins;
 }
 
 template <typename State>
 auto own_guards_of(State& s)
 {
-    return std::array{&s.head_guard, &s.settings_guard, &s.pointers_guard, &s.tail_guards[0], &s.tail_guards[1]};
+    return std::array{&s.headGuard, &s.settingsGuard, &s.pointersGuard, &s.tailGuards[0], &s.tailGuards[1]};
 }
 
 void publish_results(const AudioTmnrState& state, AudioCommonState& common)
 {
-    common.nrPower = common.nrPower2 = state.noise.level_db_q15;
+    common.nrPower = common.nrPower2 = state.noise.levelDbQ15;
     common.nrClass = state.level.bypass != 0 ? kLimiterModeBypassed : int16_t{0};
 
     AudioCommonTmnrOut& out = common.tmnrOut;
     out.bypass = state.level.bypass;
-    out.friction = state.friction.main_hold_frames > 0 || state.friction.second_hold_frames > 0 ? 1 : 0;
-    out.gainSum_q15 = mul_shift(state.gain.sum_q15, zelvo_tmnr_ild_ns_w[state.settings.gain_sum_weight], kWeightBits);
-    out.levelRatio_q15 = mul_shift(std::min(state.level.ratio_q15, kLargestReportedRatioQ15),
-                                   zelvo_tmnr_ild_ns_w[state.settings.level_ratio_weight], kWeightBits);
+    out.friction = state.friction.mainHoldFrames > 0 || state.friction.secondHoldFrames > 0 ? 1 : 0;
+    out.gainSum_q15 = mul_shift(state.gain.sumQ15, zelvo_tmnr_ild_ns_w[state.settings.gainSumWeight], kWeightBits);
+    out.levelRatio_q15 = mul_shift(std::min(state.level.ratioQ15, kLargestReportedRatioQ15),
+                                   zelvo_tmnr_ild_ns_w[state.settings.levelRatioWeight], kWeightBits);
 }
 
 }  // namespace
@@ -137,16 +137,16 @@ int32_t AudioTmnrInit(AudioTmnrState* state, int16_t rate_flag)
     const bool wide = rate_flag == 1;
     const uint32_t bytes = kAudioTmnrStateBytes[wide ? 1 : 0];
     std::memset(static_cast<void*>(state), 0, bytes);
-    state->rate_flag = rate_flag;
-    state->frame_length = wide ? 160 : 80;
+    state->rateFlag = rate_flag;
+    state->frameLength = wide ? 160 : 80;
     state->bins = wide ? kTmnrWideBins : kTmnrNarrowBins;
-    state->fft_length = sat16(2 * state->bins);
+    state->fftLength = sat16(2 * state->bins);
     lay_out_vectors(*state, bytes);
     set_start_values(*state);
 
     const auto write = [](uint32_t* guard) { *guard = kGuardWord; };
     std::ranges::for_each(own_guards_of(*state), write);
-    std::ranges::for_each(state->v.guards, write);
+    std::ranges::for_each(state->perBin.guards, write);
     return kTmnrOk;
 }
 
@@ -158,7 +158,7 @@ int32_t AudioTmnrCheckMem(const AudioTmnrState* state)
     // The pointers are followed only once the guards around them have been found whole.
     const auto intact = [](const uint32_t* guard) { return *guard == kGuardWord; };
     const bool whole =
-        std::ranges::all_of(own_guards_of(*state), intact) && std::ranges::all_of(state->v.guards, intact);
+        std::ranges::all_of(own_guards_of(*state), intact) && std::ranges::all_of(state->perBin.guards, intact);
     return whole ? kTmnrOk : kTmnrGuardDamaged;
 }
 
@@ -167,7 +167,7 @@ int32_t AudioTmnrSetParams(AudioTmnrState* state, const AudioTmnrParams* params)
     if (state == nullptr) {
         return kTmnrNoArgument;
     }
-    if (const int32_t code = AudioTmnrCheckParams(params, state->rate_flag); code != kTmnrOk) {
+    if (const int32_t code = AudioTmnrCheckParams(params, state->rateFlag); code != kTmnrOk) {
         return code;
     }
     state->params = *params;
@@ -207,8 +207,8 @@ int32_t AudioTmnrApply(AudioTmnrState* state, AudioCommonState* common, const in
     if (const int32_t code = AudioTmnrCheckMem(state); code != kTmnrOk) {
         return code;
     }
-    state->echo_state = common->aecState;
-    state->scene_class = common->dnnClass;
+    state->echoState = common->aecState;
+    state->sceneClass = common->dnnClass;
     state->frames = add32(state->frames, 1);
     TMNR_MMNR(state, common, trace, scratch);
     publish_results(*state, *common);

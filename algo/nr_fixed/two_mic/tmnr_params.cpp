@@ -52,9 +52,9 @@ void for_each_field(Tuning& t, Visit visit)
 }
 
 struct Beam {
-    int32_t lower_q15;
-    int32_t upper_q15;
-    int32_t narrowing_q15;
+    int32_t lowerQ15;
+    int32_t upperQ15;
+    int32_t narrowingQ15;
 };
 
 Beam beam_of(const TmnrTuning& tuning)
@@ -95,40 +95,40 @@ TmnrSettings tmnr_settings_of(const TmnrTuning& t)
     const int32_t share_q31 = presence_share_q31(15 + t.presenceSnrStep);
     return {
         .features = t.features,
-        .mic_distance_mm = sat16(2 * t.halfMicDistanceMm),
+        .micDistanceMm = sat16(2 * t.halfMicDistanceMm),
         .scene = {.gainFloorQ15 = sat16(AudioCommonDb2Amp(t.gainFloorDb, 1)),
                   .harmonicWeightQ13 = sat16(8192 + 820 * t.enhancementWeightStep),
                   .harmonicSmoothingQ15 = sat16(1966 * t.enhancementKeep)},
-        .harmonic_factor_q8 = sat16(362 + 4 * t.harmonicFactorStep),
-        .frame_gain_target_q15 = sat16(10000 + 1638 * t.frameGainTargetStep),
-        .harmonic_threshold_q15 = sat16(14746 + 164 * t.harmonicThresholdStep),
-        .presence_share_q31 = share_q31,
-        .presence_log_rest_q15 = AudioCommonLog((kMax32 - share_q31) >> 16),
-        .pitch_peak_q16 = sat16(11796 + 328 * t.pitchKeepingStep),
-        .noise_keep_q15 = sat16(21299 + 328 * t.noiseKeepStep),
-        .bias_keep_q15 = sat16(29491 + 256 * t.biasKeepStep),
-        .speech_alpha_q31 = 2018634629 + 15770583 * t.speechAlphaStep,
-        .pause_alpha_q31 = 2136746230 + 8346665 * t.pauseAlphaStep,
-        .rule_weight_q15 = sat16(16384 + 128 * t.gainRuleWeightStep),
-        .beam_upper_q15 = sat16(beam.upper_q15),
-        .beam_lower_q15 = sat16(beam.lower_q15),
-        .bias_cap_q13 = 18318 + 320 * t.biasCapStep,
-        .uncertainty_reset_q31 = 107374182 + 21474836 * t.uncertaintyResetStep,
-        .high_band_weight_addend_q15 = t.highBandWeightAddend,
-        .high_band_rise_db = static_cast<int8_t>(2 * t.highBandRiseStep),
-        .high_band_floor_offset_q15 = sat16(2022 - 64 * t.highBandFloorStep),
-        .quiet_level = AudioCommonDb2Amp(sat16(42 + 2 * t.quietLevelStep), 0) >> 7,
-        .burst_rise_db_q15 = t.burstRiseDb * db_q15(1),
-        .wind_region_type = sat16(4 + t.windRegionStep),
-        .wind_rise_db_q15 = (5 + t.windRiseStep) * db_q15(1),
-        .second_floor_q8 = t.secondFloorQ8,
-        .bypass_hold_frames = t.bypassHoldFrames,
-        .gain_sum_weight = t.gainSumWeight,
-        .level_ratio_weight = t.levelRatioWeight,
-        .beam_narrowing_q15 = sat16(beam.narrowing_q15),
-        .scene_beam_mode = t.sceneBeamMode,
-        .scene_noise_input_q15 = sat16(kMax16 - 1638 * t.sceneNoiseInputStep),
-        .scene_reference_q15 = sat16(kMax16 - 1638 * t.sceneReferenceStep),
+        .harmonicFactorQ8 = sat16(362 + 4 * t.harmonicFactorStep),
+        .frameGainTargetQ15 = sat16(10000 + 1638 * t.frameGainTargetStep),
+        .harmonicThresholdQ15 = sat16(14746 + 164 * t.harmonicThresholdStep),
+        .presenceShareQ31 = share_q31,
+        .presenceLogRestQ15 = AudioCommonLog((kMax32 - share_q31) >> 16),
+        .pitchPeakQ16 = sat16(11796 + 328 * t.pitchKeepingStep),
+        .noiseKeepQ15 = sat16(21299 + 328 * t.noiseKeepStep),
+        .biasKeepQ15 = sat16(29491 + 256 * t.biasKeepStep),
+        .speechAlphaQ31 = 2018634629 + 15770583 * t.speechAlphaStep,
+        .pauseAlphaQ31 = 2136746230 + 8346665 * t.pauseAlphaStep,
+        .ruleWeightQ15 = sat16(16384 + 128 * t.gainRuleWeightStep),
+        .beamUpperQ15 = sat16(beam.upperQ15),
+        .beamLowerQ15 = sat16(beam.lowerQ15),
+        .biasCapQ13 = 18318 + 320 * t.biasCapStep,
+        .uncertaintyResetQ31 = 107374182 + 21474836 * t.uncertaintyResetStep,
+        .highBandWeightAddendQ15 = t.highBandWeightAddend,
+        .highBandRiseDb = static_cast<int8_t>(2 * t.highBandRiseStep),
+        .highBandFloorOffsetQ15 = sat16(2022 - 64 * t.highBandFloorStep),
+        .quietLevel = AudioCommonDb2Amp(sat16(42 + 2 * t.quietLevelStep), 0) >> 7,
+        .burstRiseDbQ15 = t.burstRiseDb * db_q15(1),
+        .windRegionType = sat16(4 + t.windRegionStep),
+        .windRiseDbQ15 = (5 + t.windRiseStep) * db_q15(1),
+        .secondFloorQ8 = t.secondFloorQ8,
+        .bypassHoldFrames = t.bypassHoldFrames,
+        .gainSumWeight = t.gainSumWeight,
+        .levelRatioWeight = t.levelRatioWeight,
+        .beamNarrowingQ15 = sat16(beam.narrowingQ15),
+        .sceneBeamMode = t.sceneBeamMode,
+        .sceneNoiseInputQ15 = sat16(kMax16 - 1638 * t.sceneNoiseInputStep),
+        .sceneReferenceQ15 = sat16(kMax16 - 1638 * t.sceneReferenceStep),
     };
 }
 
@@ -151,8 +151,8 @@ int32_t AudioTmnrCheckParams(const AudioTmnrParams* params, int16_t rate_flag)
         {t.pauseAlphaStep > 1, kTmnrPauseAlphaOutOfRange},
         {outside(t.speechAlphaStep, -127, 8), kTmnrSpeechAlphaOutOfRange},
         {outside(t.pitchKeepingStep, -35, 62), kTmnrPitchKeepingOutOfRange},
-        {beam.upper_q15 <= beam.lower_q15, kTmnrBeamClosed},
-        {beam.upper_q15 - beam.narrowing_q15 < beam.lower_q15 || beam.lower_q15 - beam.narrowing_q15 < kMin16,
+        {beam.upperQ15 <= beam.lowerQ15, kTmnrBeamClosed},
+        {beam.upperQ15 - beam.narrowingQ15 < beam.lowerQ15 || beam.lowerQ15 - beam.narrowingQ15 < kMin16,
          kTmnrBeamNarrowingOutOfRange},
         {t.biasCapStep < -57, kTmnrBiasCapOutOfRange},
         {outside(t.uncertaintyResetStep, -5, 95) || outside(t.spare, -19, 79), kTmnrUncertaintyOrSpareOutOfRange},

@@ -43,232 +43,232 @@ enum TmnrSnrClass : int16_t { kTmnrSnrHigh = 0, kTmnrSnrMiddle = 2, kTmnrSnrLow 
 // TmnrTuning in the units of the stages.
 struct TmnrSettings {
     uint16_t features;
-    int16_t mic_distance_mm;
+    int16_t micDistanceMm;
     AudioTmnrSceneTuning scene;
-    int16_t harmonic_factor_q8;
-    int16_t frame_gain_target_q15;
-    int16_t harmonic_threshold_q15;
-    int32_t presence_share_q31;     // l = SNR / (1 + SNR)
-    int32_t presence_log_rest_q15;  // ln(1 - l)
-    int16_t pitch_peak_q16;
-    int16_t noise_keep_q15;
-    int16_t bias_keep_q15;
-    int32_t speech_alpha_q31;
-    int32_t pause_alpha_q31;
-    int16_t rule_weight_q15;
-    int16_t beam_upper_q15;
-    int16_t beam_lower_q15;
-    int32_t bias_cap_q13;
-    int32_t uncertainty_reset_q31;
-    int16_t high_band_weight_addend_q15;
-    int8_t high_band_rise_db;
-    int16_t high_band_floor_offset_q15;
-    int32_t quiet_level;  // a sum of 64 magnitudes
-    int32_t burst_rise_db_q15;
-    int16_t wind_region_type;
-    int32_t wind_rise_db_q15;
-    uint16_t second_floor_q8;
-    int16_t bypass_hold_frames;
-    uint8_t gain_sum_weight;  // indexes of zelvo_tmnr_ild_ns_w
-    uint8_t level_ratio_weight;
-    int16_t beam_narrowing_q15;
-    int16_t scene_beam_mode;
-    int16_t scene_noise_input_q15;
-    int16_t scene_reference_q15;
+    int16_t harmonicFactorQ8;
+    int16_t frameGainTargetQ15;
+    int16_t harmonicThresholdQ15;
+    int32_t presenceShareQ31;    // l = SNR / (1 + SNR)
+    int32_t presenceLogRestQ15;  // ln(1 - l)
+    int16_t pitchPeakQ16;
+    int16_t noiseKeepQ15;
+    int16_t biasKeepQ15;
+    int32_t speechAlphaQ31;
+    int32_t pauseAlphaQ31;
+    int16_t ruleWeightQ15;
+    int16_t beamUpperQ15;
+    int16_t beamLowerQ15;
+    int32_t biasCapQ13;
+    int32_t uncertaintyResetQ31;
+    int16_t highBandWeightAddendQ15;
+    int8_t highBandRiseDb;
+    int16_t highBandFloorOffsetQ15;
+    int32_t quietLevel;  // a sum of 64 magnitudes
+    int32_t burstRiseDbQ15;
+    int16_t windRegionType;
+    int32_t windRiseDbQ15;
+    uint16_t secondFloorQ8;
+    int16_t bypassHoldFrames;
+    uint8_t gainSumWeight;  // indexes of zelvo_tmnr_ild_ns_w
+    uint8_t levelRatioWeight;
+    int16_t beamNarrowingQ15;
+    int16_t sceneBeamMode;
+    int16_t sceneNoiseInputQ15;
+    int16_t sceneReferenceQ15;
 };
 
 // One adaptive filter, as fixed_frame/kalman.h takes it.
 struct TmnrFilter {
-    int32_t* taps_q28;
-    uint32_t* uncertainty_q31;
-    int64_t* error_power;
+    int32_t* tapsQ28;
+    uint32_t* uncertaintyQ31;
+    int64_t* errorPower;
 };
 
 // What grows with the rate lies behind the state. One entry for each bin and one more.
 struct TmnrVectors {
-    int32_t* smoothed_main;  // magnitudes
-    int32_t* smoothed_second;
-    int16_t* difference_q15;
-    int16_t* noise_difference_q15;   // where the level difference of noise lies,
-    int16_t* speech_difference_q15;  // and that of the talker
-    int64_t* main_power;             // this and the next two: AudioTmnrCalcCoherence's state
-    int64_t* second_power;
-    int64_t* cross_power;
-    int16_t* coherence_q15;
+    int32_t* smoothedMain;  // magnitudes
+    int32_t* smoothedSecond;
+    int16_t* differenceQ15;
+    int16_t* noiseDifferenceQ15;   // where the level difference of noise lies,
+    int16_t* speechDifferenceQ15;  // and that of the talker
+    int64_t* mainPower;            // this and the next two: AudioTmnrCalcCoherence's state
+    int64_t* secondPower;
+    int64_t* crossPower;
+    int16_t* coherenceQ15;
     int16_t* burst;
 
     TmnrFilter blocker;    // filter 1
     TmnrFilter canceller;  // filter 2
-    TmnrFilter echo_filter;
-    int32_t* saved_blocker_taps_q28;
-    int32_t* last_output;         // spectrum behind filter 2
-    int32_t* last_references[2];  // spectra, the newer first
-    int32_t* output_magnitude;
-    int32_t* reference_magnitude;  // before the echo filter
+    TmnrFilter echoFilter;
+    int32_t* savedBlockerTapsQ28;
+    int32_t* lastOutput;         // spectrum behind filter 2
+    int32_t* lastReferences[2];  // spectra, the newer first
+    int32_t* outputMagnitude;
+    int32_t* referenceMagnitude;  // before the echo filter
 
-    int32_t* slow_noise;  // from the output alone
-    int32_t* noise;       // from it and the reference: what the gains go by
-    int16_t* presence_q15;
-    int16_t* noise_keep_q15;
-    int32_t* bias_q13;  // the output's noise over the reference
+    int32_t* slowNoise;  // from the output alone
+    int32_t* noise;      // from it and the reference: what the gains go by
+    int16_t* presenceQ15;
+    int16_t* noiseKeepQ15;
+    int32_t* biasQ13;  // the output's noise over the reference
 
     int32_t* speech;    // last frame's magnitudes after the gains,
     int32_t* residual;  // and what these removed
-    int32_t* weighted_snr_q15;
+    int32_t* weightedSnrQ15;
 
     uint32_t* guards[kTmnrVectorGuards];
 };
 
 struct TmnrPitch {
-    int32_t voicing_q15;  // about 0.07 in noise, 0.15...0.4 in vowels
-    int16_t peak_q15;
-    int16_t upper_flagged;
-    int32_t history_q31[2][kHarmonicsHistoryWords];  // for each microphone
+    int32_t voicingQ15;  // about 0.07 in noise, 0.15...0.4 in vowels
+    int16_t peakQ15;
+    int16_t upperFlagged;
+    int32_t historyQ31[2][kHarmonicsHistoryWords];  // for each microphone
 };
 
 struct TmnrDirection {
     int16_t decimator[2][kDecimatorHistory];  // for each microphone
     int16_t history[2][160];                  // 20 ms at 8 kHz
-    int16_t bin_sines_q15[kTmnrDelayBins];
-    int16_t in_beam[kTmnrNarrowBins + 1];
+    int16_t binSinesQ15[kTmnrDelayBins];
+    int16_t inBeam[kTmnrNarrowBins + 1];
 };
 
 struct TmnrLevels {
-    int32_t ratio_q15;             // main over second, smoothed
-    int32_t pause_difference_q15;  // the level difference outside speech
-    int32_t quiet_level;           // of the main microphone between words
+    int32_t ratioQ15;            // main over second, smoothed
+    int32_t pauseDifferenceQ15;  // the level difference outside speech
+    int32_t quietLevel;          // of the main microphone between words
     int16_t bypass;
-    int16_t bypass_run_frames;
-    int16_t bypass_hold_frames;
+    int16_t bypassRunFrames;
+    int16_t bypassHoldFrames;
 
     // Does the talker's level differ enough to go by?
-    int32_t long_term;
-    int32_t speech_main;
-    int32_t speech_second;
-    int32_t speech_difference_q15;
-    int16_t reliability_q15;
+    int32_t longTerm;
+    int32_t speechMain;
+    int32_t speechSecond;
+    int32_t speechDifferenceQ15;
+    int16_t reliabilityQ15;
 
     // AudioTmnrCombineCohIldVAD
-    int16_t unvoiced_countdown;
-    int16_t any_cue_counts;
+    int16_t unvoicedCountdown;
+    int16_t anyCueCounts;
 };
 
 struct TmnrFilterState {
-    int16_t talker_hold_frames;
-    int16_t taps_saved;
-    int32_t low_taps_q28[2 * kTmnrLowBins];  // the filter that scene class 1 runs first
-    uint32_t low_uncertainty_q31[kTmnrLowBins];
-    int64_t low_error_power[kTmnrLowBins];
+    int16_t talkerHoldFrames;
+    int16_t tapsSaved;
+    int32_t lowTapsQ28[2 * kTmnrLowBins];  // the filter that scene class 1 runs first
+    uint32_t lowUncertaintyQ31[kTmnrLowBins];
+    int64_t lowErrorPower[kTmnrLowBins];
 };
 
 struct TmnrNoiseState {
-    int32_t level_db_q15;
-    int32_t low_level_half_db;  // below 750 Hz
-    int32_t weak_second_bins;   // smoothed count of bins where the second microphone is far below the noise
-    int16_t cap_countdown;
+    int32_t levelDbQ15;
+    int32_t lowLevelHalfDb;  // below 750 Hz
+    int32_t weakSecondBins;  // smoothed count of bins where the second microphone is far below the noise
+    int16_t capCountdown;
 
     // Is there a steady rumble?
     int32_t rumble;
-    int32_t last_mid_sum;
+    int32_t lastMidSum;
     int32_t flux;
-    int32_t smoothed_flux_q15;
-    int16_t flux_frames;
-    int16_t steady_rumble;
+    int32_t smoothedFluxQ15;
+    int16_t fluxFrames;
+    int16_t steadyRumble;
 };
 
 struct TmnrJudge {
-    int16_t snr_class;  // TmnrSnrClass
+    int16_t snrClass;  // TmnrSnrClass
     int16_t candidate;
-    int16_t candidate_frames;
-    int16_t noisy_frames;
-    int16_t speech_frame;
-    int16_t speech_frames;
-    int32_t speech_level;
-    int32_t noise_level;
-    int32_t smoothed_db_q11;
-    int16_t snr_db_q11;
+    int16_t candidateFrames;
+    int16_t noisyFrames;
+    int16_t speechFrame;
+    int16_t speechFrames;
+    int32_t speechLevel;
+    int32_t noiseLevel;
+    int32_t smoothedDbQ11;
+    int16_t snrDbQ11;
 };
 
 struct TmnrGainState {
-    int32_t smoothed_noise[kSppBins];  // this and the next two: AudioCommonSpp's state
-    int32_t held_magnitudes[kSppBins];
-    int16_t pause_counters[2];
-    int32_t low_cepstrum_q16[kTcsLowBandWords];
-    int32_t cepstrum_q16[kTcsFullBandWords];
-    int16_t noise_type;
+    int32_t smoothedNoise[kSppBins];  // this and the next two: AudioCommonSpp's state
+    int32_t heldMagnitudes[kSppBins];
+    int16_t pauseCounters[2];
+    int32_t lowCepstrumQ16[kTcsLowBandWords];
+    int32_t cepstrumQ16[kTcsFullBandWords];
+    int16_t noiseType;
 
-    int32_t sum_q15;  // of the gains of the bins that come from the mouth
-    int32_t mean_scale_q31;
-    int32_t low_gain_frames;
-    int32_t last_frame_gain_q15;  // energy after the gains over that before
-    int32_t frame_gain_q15;
-    int32_t frame_gain_target_q15;
+    int32_t sumQ15;  // of the gains of the bins that come from the mouth
+    int32_t meanScaleQ31;
+    int32_t lowGainFrames;
+    int32_t lastFrameGainQ15;  // energy after the gains over that before
+    int32_t frameGainQ15;
+    int32_t frameGainTargetQ15;
 };
 
 // The wind at one microphone.
 struct TmnrWindRegion {
-    int32_t levels_db_q15[3][kTmnrWideBins + 1];
-    int16_t last_decision[kWindBins];
+    int32_t levelsDbQ15[3][kTmnrWideBins + 1];
+    int16_t lastDecision[kWindBins];
     int16_t last[kWindBins];
-    int16_t before_last[kWindBins];
+    int16_t beforeLast[kWindBins];
     int16_t bins[kWindBins + 1];
-    int32_t level_db_q15;  // as AudioCommonCalcSpecDb counts
+    int32_t levelDbQ15;  // as AudioCommonCalcSpecDb counts
 };
 
 struct TmnrWindState {
     int16_t active;  // the second microphone has taken the main one's place
-    int16_t least_bins;
-    int16_t active_frames;
-    int16_t hold_frames;
+    int16_t leastBins;
+    int16_t activeFrames;
+    int16_t holdFrames;
     int8_t voicing[3];  // [WindVoicingIndex]
     TmnrWindRegion main;
     TmnrWindRegion second;
     int16_t persistence[kWindBins];
-    int8_t last_steep[kWindGradientFlags];
-    int8_t last_confirmed[kWindGradientFlags];
+    int8_t lastSteep[kWindGradientFlags];
+    int8_t lastConfirmed[kWindGradientFlags];
 };
 
 struct TmnrBurstState {
     int16_t samples[3 * kCommonBandFrame];
-    int16_t usual_lowest;  // samples, outside speech
-    int16_t usual_highest;
-    int32_t speech_sum;  // of the magnitudes of voiced frames
-    int16_t voiced_frames;
-    int16_t comb_edges;  // 3: flagged, a gap, flagged again
+    int16_t usualLowest;  // samples, outside speech
+    int16_t usualHighest;
+    int32_t speechSum;  // of the magnitudes of voiced frames
+    int16_t voicedFrames;
+    int16_t combEdges;  // 3: flagged, a gap, flagged again
 };
 
 struct TmnrFriction {
-    int32_t main_hold_frames;
-    int32_t second_hold_frames;
-    int32_t voiced_frames;
+    int32_t mainHoldFrames;
+    int32_t secondHoldFrames;
+    int32_t voicedFrames;
 };
 
 struct TmnrUpperBand {
     AnrHighBandState band;
     AnrSplitterState splitter;
-    int16_t voiced_ring[16];
-    int16_t voiced_index;
-    int16_t voiced_count;  // among the last 8 frames
-    int32_t allowed_level;
-    int64_t low_band_energy;  // of 5...6 kHz
+    int16_t voicedRing[16];
+    int16_t voicedIndex;
+    int16_t voicedCount;  // among the last 8 frames
+    int32_t allowedLevel;
+    int64_t lowBandEnergy;  // of 5...6 kHz
 };
 
 struct AudioTmnrState {
-    uint32_t head_guard;
-    int32_t echo_state;  // the echo canceller's; 1 lets the frame pass
-    int32_t frames;      // 1 in the first
-    int16_t rate_flag;
-    int16_t frame_length;
+    uint32_t headGuard;
+    int32_t echoState;  // the echo canceller's; 1 lets the frame pass
+    int32_t frames;     // 1 in the first
+    int16_t rateFlag;
+    int16_t frameLength;
     int16_t bins;
-    int16_t fft_length;
+    int16_t fftLength;
     TmnrSettings settings;
     AudioTmnrParams params;
     uint16_t features;  // this frame's
-    int16_t scene_class;
-    uint32_t settings_guard;
+    int16_t sceneClass;
+    uint32_t settingsGuard;
 
-    TmnrVectors v;
-    uint32_t pointers_guard;
+    TmnrVectors perBin;
+    uint32_t pointersGuard;
 
     TmnrPitch pitch;
     TmnrDirection direction;
@@ -281,7 +281,7 @@ struct AudioTmnrState {
     TmnrBurstState burst;
     TmnrFriction friction;
     TmnrUpperBand upper;
-    uint32_t tail_guards[2];
+    uint32_t tailGuards[2];
 };
 
 inline bool tmnr_has(const AudioTmnrState& state, AudioTmnrFeatureFlags feature)
@@ -293,7 +293,7 @@ inline bool tmnr_has(const AudioTmnrState& state, AudioTmnrFeatureFlags feature)
 // too.
 inline bool tmnr_goes_by_level(const AudioTmnrState& state)
 {
-    return tmnr_has(state, kTmnrSceneRules) && state.scene_class == kTmnrClass1 && state.level.pause_difference_q15 > 0;
+    return tmnr_has(state, kTmnrSceneRules) && state.sceneClass == kTmnrClass1 && state.level.pauseDifferenceQ15 > 0;
 }
 
 // Of x[first] ... x[last], clamped.
@@ -388,13 +388,13 @@ TALKWELL_API void TMNR_SecMicEcKlmProc(AudioTmnrState* state, int32_t* reference
 
 // ---- noise.cpp ----
 
-// Moves `slow_noise` towards the bins that are unlikely to be speech. `windy` has kWindBins flags.
+// Moves `slowNoise` towards the bins that are unlikely to be speech. `windy` has kWindBins flags.
 TALKWELL_API void TMNR_HendrixNoiseEst(AudioTmnrState* state, const int32_t* magnitudes, const int16_t* harmonics,
                                        const int16_t* windy, int32_t low_level_half_db, int32_t frames, int32_t* work);
 // Makes `noise`, and returns its level below 750 Hz in half decibels.
 TALKWELL_API int32_t TMNR_Bias(AudioTmnrState* state, const void*, const int32_t* reference_magnitudes,
                                const int16_t* difference_q15, const int16_t* near, int32_t* work);
-// Decides `steady_rumble`.
+// Decides `steadyRumble`.
 TALKWELL_API void TMNR_BGNC(AudioTmnrState* state, const int32_t* reference_magnitudes);
 // Full gain for the harmonics below 1 kHz.
 TALKWELL_API void TMNR_SLE(const AudioTmnrState* state, const int32_t* magnitudes, int16_t* gains_q15, int16_t pitch,

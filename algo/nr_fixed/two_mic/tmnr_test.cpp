@@ -23,45 +23,45 @@ TEST(TmnrParams, EveryBitFieldIsDecodedAndTheBlockComesBackAsItWent)
     const TmnrSettings& s = tmnr.state().settings;
     const std::pair<int32_t, int32_t> decoded[] = {
         {s.features, 0x049E},
-        {s.mic_distance_mm, 140},
+        {s.micDistanceMm, 140},
         {s.scene.gainFloorQ15, 0},
-        {s.harmonic_factor_q8, 150},
-        {s.frame_gain_target_q15, 6724},
+        {s.harmonicFactorQ8, 150},
+        {s.frameGainTargetQ15, 6724},
         {s.scene.harmonicWeightQ13, -8},
-        {s.harmonic_threshold_q15, 15238},
-        {s.pitch_peak_q16, 32132},
-        {s.noise_keep_q15, 307},
-        {s.bias_keep_q15, 32051},
-        {s.speech_alpha_q31, 15770588},
-        {s.pause_alpha_q31, 1068373110},
-        {s.rule_weight_q15, 32640},
-        {s.beam_upper_q15, 26215},
-        {s.beam_lower_q15, -22940},
-        {s.bias_cap_q13, 58958},
-        {s.uncertainty_reset_q31, 2147483602},
-        {s.high_band_weight_addend_q15, 5},
-        {s.high_band_rise_db, 6},
-        {s.high_band_floor_offset_q15, 38},
+        {s.harmonicThresholdQ15, 15238},
+        {s.pitchPeakQ16, 32132},
+        {s.noiseKeepQ15, 307},
+        {s.biasKeepQ15, 32051},
+        {s.speechAlphaQ31, 15770588},
+        {s.pauseAlphaQ31, 1068373110},
+        {s.ruleWeightQ15, 32640},
+        {s.beamUpperQ15, 26215},
+        {s.beamLowerQ15, -22940},
+        {s.biasCapQ13, 58958},
+        {s.uncertaintyResetQ31, 2147483602},
+        {s.highBandWeightAddendQ15, 5},
+        {s.highBandRiseDb, 6},
+        {s.highBandFloorOffsetQ15, 38},
         {s.scene.harmonicSmoothingQ15, 7864},
-        {s.burst_rise_db_q15, 7 << 15},
-        {s.wind_region_type, 0},
-        {s.wind_rise_db_q15, 1 << 15},
-        {s.second_floor_q8, 0x1234},
-        {s.bypass_hold_frames, 25},
-        {s.gain_sum_weight, 1},
-        {s.level_ratio_weight, 15},
-        {s.beam_narrowing_q15, 8736},
-        {s.scene_beam_mode, 2},
-        {s.scene_noise_input_q15, 31129},
-        {s.scene_reference_q15, 16387},
+        {s.burstRiseDbQ15, 7 << 15},
+        {s.windRegionType, 0},
+        {s.windRiseDbQ15, 1 << 15},
+        {s.secondFloorQ8, 0x1234},
+        {s.bypassHoldFrames, 25},
+        {s.gainSumWeight, 1},
+        {s.levelRatioWeight, 15},
+        {s.beamNarrowingQ15, 8736},
+        {s.sceneBeamMode, 2},
+        {s.sceneNoiseInputQ15, 31129},
+        {s.sceneReferenceQ15, 16387},
     };
     for (const auto& pair : decoded) {
         EXPECT_EQ(pair.first, pair.second) << &pair - decoded;
     }
     const double snr = std::pow(10, 0.7);
-    EXPECT_NEAR(s.presence_share_q31 / 0x1p31, snr / (1 + snr), 0.002);
-    EXPECT_NEAR(s.presence_log_rest_q15 / 32768.0, -std::log(1 + snr), 0.01);
-    EXPECT_NEAR(s.quiet_level, std::pow(10, 72 / 20.0) * 256, 10000);
+    EXPECT_NEAR(s.presenceShareQ31 / 0x1p31, snr / (1 + snr), 0.002);
+    EXPECT_NEAR(s.presenceLogRestQ15 / 32768.0, -std::log(1 + snr), 0.01);
+    EXPECT_NEAR(s.quietLevel, std::pow(10, 72 / 20.0) * 256, 10000);
 
     tmnr_set_scene_tuning(&tmnr.state(), {1, 2, 3});
     AudioTmnrParams back;

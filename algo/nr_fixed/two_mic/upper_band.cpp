@@ -25,23 +25,23 @@ constexpr int16_t kLeastGainQ15 = 104;       // -50 dB, after it
 int16_t count_voiced_frames(AudioTmnrState& state)
 {
     TmnrUpperBand& upper = state.upper;
-    constexpr int kRing = sizeof(upper.voiced_ring) / sizeof(int16_t);
-    const int16_t voiced = state.pitch.voicing_q15 > kTmnrVoicedQ15 ? 1 : 0;
-    upper.voiced_ring[upper.voiced_index] = voiced;
-    upper.voiced_count = 0;
+    constexpr int kRing = sizeof(upper.voicedRing) / sizeof(int16_t);
+    const int16_t voiced = state.pitch.voicingQ15 > kTmnrVoicedQ15 ? 1 : 0;
+    upper.voicedRing[upper.voicedIndex] = voiced;
+    upper.voicedCount = 0;
     for (int age = 0; age < kCountedFrames; ++age) {
-        upper.voiced_count = add16(upper.voiced_count, upper.voiced_ring[(upper.voiced_index + kRing - age) % kRing]);
+        upper.voicedCount = add16(upper.voicedCount, upper.voicedRing[(upper.voicedIndex + kRing - age) % kRing]);
     }
-    upper.voiced_index = static_cast<int16_t>((upper.voiced_index + 1) % kRing);
+    upper.voicedIndex = static_cast<int16_t>((upper.voicedIndex + 1) % kRing);
     return voiced;
 }
 
 void write_owner_words(AnrHighBandState& band, const TmnrSettings& settings)
 {
-    band.averaging_on = band.presence_gate = 0;
-    band.vad_threshold_db = settings.high_band_rise_db;
-    band.gain_floor_offset_q15 = settings.high_band_floor_offset_q15;
-    band.weight_addend_q15 = settings.high_band_weight_addend_q15;
+    band.averagingOn = band.presenceGate = 0;
+    band.vadThresholdDb = settings.highBandRiseDb;
+    band.gainFloorOffsetQ15 = settings.highBandFloorOffsetQ15;
+    band.weightAddendQ15 = settings.highBandWeightAddendQ15;
 }
 
 // Returns 1 for a frame of noise.
@@ -54,7 +54,7 @@ int32_t listen(AudioTmnrState& state, int16_t* samples)
     zelvo_ANR_HmPreProcess(&upper.splitter, samples, energies, work, kAnrSplitHighBand, kCommonBandFrame);
     const int32_t noise_frame = Zelvo_ANR_VAD1_Frame_HighBand(&upper.band, energies, 0, state.frames, 1);
     Zelvo_ANR_VAD3_HighSubband(&upper.band, state.frames, g_stAudioNrGain.downlinkFrames, nullptr, 0, kMinimumRiseQ15,
-                               0, voiced, voiced, upper.voiced_count, kAnrModeNormal, kNoiseOverMinimumQ7,
+                               0, voiced, voiced, upper.voicedCount, kAnrModeNormal, kNoiseOverMinimumQ7,
                                kTrackedKeepQ15, kPresenceTable);
     return noise_frame;
 }
@@ -65,7 +65,7 @@ int32_t TMNR_GainAdjust_HighBin(const AudioTmnrState* state, const int32_t* spec
                                 int16_t exponent_difference, int32_t* work)
 {
     AudioCommonShr32Vec(spectrum + kHighBandFirstWord, 2 * kHighBandBins, exponent_difference, work);
-    const int32_t allowed = state->upper.allowed_level;
+    const int32_t allowed = state->upper.allowedLevel;
     int32_t limit_q15 = 0;
     for (int b = 0; b < kLimitedBands; ++b) {
         const int32_t level =
@@ -73,7 +73,7 @@ int32_t TMNR_GainAdjust_HighBin(const AudioTmnrState* state, const int32_t* spec
         limit_q15 = divide_q(allowed, std::max(level, add32(allowed, 1)), 15);
         gains_q15[b] = std::min(sat16(limit_q15), std::max(gains_q15[b], kLeastBandGainQ15));
     }
-    if (state->upper.band.averaging_on == 1) {
+    if (state->upper.band.averagingOn == 1) {
         const int16_t mean_q15 = sat16(tmnr_sum(gains_q15, 0, kLimitedBands - 1) / kLimitedBands);
         for (int b = kFirstAveragedGain; b < kHighBands; ++b) {
             gains_q15[b] = std::min(gains_q15[b], mean_q15);

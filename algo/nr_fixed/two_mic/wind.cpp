@@ -53,10 +53,10 @@ constexpr int16_t kSettledFrames = 10;
 constexpr int kLowestLeastBins = 50;
 
 struct Work {
-    int32_t levels_db_q15[kTmnrBinWords];
+    int32_t levelsDbQ15[kTmnrBinWords];
     int16_t decision[kWindBins + 1];
-    int16_t main_wind[kWindBins];
-    int16_t second_wind[kWindBins];
+    int16_t mainWind[kWindBins];
+    int16_t secondWind[kWindBins];
     WindDecisionWork rise;
     WindDeltaYWork slope;
 };
@@ -69,10 +69,7 @@ struct Microphone {
 
     int region_bins() const { return tmnr_sum(region.bins, 0, kLastBin); }
     int harmonic_bins() const { return tmnr_sum(harmonics, 0, kLastBin); }
-    WindLevelHistory history() const
-    {
-        return {region.levels_db_q15[0], region.levels_db_q15[1], region.levels_db_q15[2]};
-    }
+    WindLevelHistory history() const { return {region.levelsDbQ15[0], region.levelsDbQ15[1], region.levelsDbQ15[2]}; }
 };
 
 struct Gust {
@@ -82,7 +79,7 @@ struct Gust {
     Work& work;
 
     int8_t voiced() const { return state.wind.voicing[kWindVoicedNow]; }
-    bool incoherent(int k) const { return state.v.coherence_q15[k] < kLeastCoherentQ15; }
+    bool incoherent(int k) const { return state.perBin.coherenceQ15[k] < kLeastCoherentQ15; }
     bool windy(int k) const { return main.region.bins[k] != 0 && incoherent(k); }
 };
 
@@ -97,7 +94,7 @@ void note_voicing(Gust& g)
     int8_t* const voicing = g.state.wind.voicing;
     voicing[kWindVoicedBeforeLast] = voicing[kWindVoicedLast];
     voicing[kWindVoicedLast] = voicing[kWindVoicedNow];
-    voicing[kWindVoicedNow] = g.state.pitch.voicing_q15 > kTmnrVoicedQ15 || flagged >= kVoicedHarmonics ? 1 : 0;
+    voicing[kWindVoicedNow] = g.state.pitch.voicingQ15 > kTmnrVoicedQ15 || flagged >= kVoicedHarmonics ? 1 : 0;
 }
 
 // `burst` may be null.
@@ -108,14 +105,14 @@ void find_region(Gust& g, const Microphone& mic, const Microphone& other, int16_
     const bool with_burst = burst != nullptr && tmnr_has(state, kTmnrBurst);
     TmnrWindRegion& region = mic.region;
     const WindLevelHistory history = mic.history();
-    AudioCommonVec20xlog10q64(g.work.levels_db_q15, mic.magnitudes, (with_burst ? state.bins : kWindBins) + 1);
-    AudioCommonWnRegionDecision(g.work.levels_db_q15, &history, g.work.decision, kHarmonicTopBin, state.bins,
-                                region.last, mic.harmonics, g.voiced(), burst, settings.burst_rise_db_q15,
-                                settings.wind_rise_db_q15, with_burst, state.rate_flag, &g.work.rise);
-    AudioCommonWnRegionAdjust(settings.wind_region_type, state.v.noise, mic.magnitudes, other.magnitudes,
-                              g.work.decision, state.wind.voicing, region.last_decision, region.last,
-                              region.before_last, region.bins, mic.harmonics, g.voiced(), nullptr);
-    AudioCommonCalcSpecDb(&region.level_db_q15, state.frames, mic.magnitudes, 0);
+    AudioCommonVec20xlog10q64(g.work.levelsDbQ15, mic.magnitudes, (with_burst ? state.bins : kWindBins) + 1);
+    AudioCommonWnRegionDecision(g.work.levelsDbQ15, &history, g.work.decision, kHarmonicTopBin, state.bins, region.last,
+                                mic.harmonics, g.voiced(), burst, settings.burstRiseDbQ15, settings.windRiseDbQ15,
+                                with_burst, state.rateFlag, &g.work.rise);
+    AudioCommonWnRegionAdjust(settings.windRegionType, state.perBin.noise, mic.magnitudes, other.magnitudes,
+                              g.work.decision, state.wind.voicing, region.lastDecision, region.last, region.beforeLast,
+                              region.bins, mic.harmonics, g.voiced(), nullptr);
+    AudioCommonCalcSpecDb(&region.levelDbQ15, state.frames, mic.magnitudes, 0);
 }
 
 void find_burst(Gust& g, const AudioCommonState& common, int16_t* burst)
@@ -123,7 +120,7 @@ void find_burst(Gust& g, const AudioCommonState& common, int16_t* burst)
     AudioTmnrState& state = g.state;
     int16_t* samples = nullptr;
     if (common.rateIndex != kRateIndex32k) {
-        const int n = state.frame_length;
+        const int n = state.frameLength;
         samples = state.burst.samples;
         std::copy(samples + n, samples + 3 * n, samples);
         std::copy_n(common.mic[0].frame, n, samples + 2 * n);
@@ -135,18 +132,18 @@ void prune_regions(Gust& g)
 {
     TmnrWindState& wind = g.state.wind;
     const int root_bins = tmnr_sum(wind.main.bins, 0, kLastRootBin);
-    if (root_bins == 0 || (root_bins < kFullRootBins && wind.main.level_db_q15 < kWeakDbQ15)) {
+    if (root_bins == 0 || (root_bins < kFullRootBins && wind.main.levelDbQ15 < kWeakDbQ15)) {
         std::ranges::fill(wind.main.bins, int16_t{0});
     }
     if (tmnr_sum(wind.second.bins, 0, kLastRootBin) == 0) {
         std::ranges::fill(wind.second.bins, int16_t{0});
     }
-    wind.hold_frames = wind.active == 1 ? kHoldFrames : sat16(std::max(wind.hold_frames - 1, 0));
-    AudioCommonWnRegiondelete(g.work.main_wind, g.work.second_wind, wind.main.bins, wind.second.bins, g.voiced(),
-                              wind.hold_frames, g.state.v.coherence_q15, kWindBins);
+    wind.holdFrames = wind.active == 1 ? kHoldFrames : sat16(std::max(wind.holdFrames - 1, 0));
+    AudioCommonWnRegiondelete(g.work.mainWind, g.work.secondWind, wind.main.bins, wind.second.bins, g.voiced(),
+                              wind.holdFrames, g.state.perBin.coherenceQ15, kWindBins);
     const WindLevelHistory history = g.main.history();
-    AudioCommonDeltaYcalc(wind.voicing, wind.persistence, wind.last_steep, wind.last_confirmed, wind.main.bins,
-                          &history, g.state.frames, &g.work.slope, 0);
+    AudioCommonDeltaYcalc(wind.voicing, wind.persistence, wind.lastSteep, wind.lastConfirmed, wind.main.bins, &history,
+                          g.state.frames, &g.work.slope, 0);
 }
 
 // ---- Which microphone is the better one? ----
@@ -156,7 +153,7 @@ void prune_regions(Gust& g)
 bool flag_flanks(Gust& g)
 {
     const int main_bins = g.main.region_bins();
-    const bool only_wind = main_bins >= kFullRegionBins && g.second.region.level_db_q15 <= kShelteredDbQ15 &&
+    const bool only_wind = main_bins >= kFullRegionBins && g.second.region.levelDbQ15 <= kShelteredDbQ15 &&
                            g.second.region_bins() < kRegionBins;
     if (main_bins < kRegionBins || only_wind) {
         return false;
@@ -189,9 +186,9 @@ bool second_is_as_windy(Gust& g, bool both_windy)
 
 void replace_bins(const Gust& g, int32_t* main, const int32_t* second, int16_t* replaced)
 {
-    const bool one_sided = g.second.region.level_db_q15 < kShelteredDbQ15 &&
-                           g.main.region.level_db_q15 > kStrongDbQ15 && g.main.region_bins() >= kOneSidedRegionBins &&
-                           g.main.harmonic_bins() == 0 && g.second.harmonic_bins() == 0;
+    const bool one_sided = g.second.region.levelDbQ15 < kShelteredDbQ15 && g.main.region.levelDbQ15 > kStrongDbQ15 &&
+                           g.main.region_bins() >= kOneSidedRegionBins && g.main.harmonic_bins() == 0 &&
+                           g.second.harmonic_bins() == 0;
     for (int k = 0; k < kWindBins; ++k) {
         const bool hidden_harmonic = g.second.harmonics[k] != 0;
         if (g.main.region.bins[k] == 0 || g.main.harmonics[k] != 0 ||
@@ -221,26 +218,26 @@ int windy_bins(const Gust& g)
 bool main_is_lost(const Gust& g)
 {
     const TmnrWindState& wind = g.state.wind;
-    const bool voice = g.voiced() == 1 || (g.main.harmonic_bins() > 0 && wind.main.level_db_q15 <= kStormDbQ15);
-    return g.main.region_bins() > std::max<int>(wind.least_bins, g.second.region_bins()) &&
-           !(voice && wind.hold_frames < kRecentHoldFrames);
+    const bool voice = g.voiced() == 1 || (g.main.harmonic_bins() > 0 && wind.main.levelDbQ15 <= kStormDbQ15);
+    return g.main.region_bins() > std::max<int>(wind.leastBins, g.second.region_bins()) &&
+           !(voice && wind.holdFrames < kRecentHoldFrames);
 }
 
 void stand_in(Gust& g, int32_t* main, const int32_t* second)
 {
     TmnrWindState& wind = g.state.wind;
     wind.active = 1;
-    count_up(wind.active_frames);
-    if (wind.active_frames > kSettledFrames) {
-        wind.least_bins = sat16(std::max({kLowestLeastBins, wind.least_bins - 1, g.second.region_bins()}));
+    count_up(wind.activeFrames);
+    if (wind.activeFrames > kSettledFrames) {
+        wind.leastBins = sat16(std::max({kLowestLeastBins, wind.leastBins - 1, g.second.region_bins()}));
     }
-    std::copy_n(second, g.state.fft_length + 1, main);
+    std::copy_n(second, g.state.fftLength + 1, main);
 }
 
 void stand_down(TmnrWindState& wind)
 {
-    wind.active = wind.active_frames = 0;
-    wind.least_bins = kTmnrFirstWindBins;
+    wind.active = wind.activeFrames = 0;
+    wind.leastBins = kTmnrFirstWindBins;
 }
 
 }  // namespace
@@ -266,7 +263,7 @@ void TMNR_WNR_Process(AudioTmnrState* state, const AudioCommonState* common, int
     prune_regions(g);
 
     const bool both_windy = flag_flanks(g) && g.second.region_bins() >= kWideRegionBins;
-    const bool second_helps = !second_is_as_windy(g, both_windy) && g.second.region.level_db_q15 > kDeadDbQ15;
+    const bool second_helps = !second_is_as_windy(g, both_windy) && g.second.region.levelDbQ15 > kDeadDbQ15;
     if (second_helps && windy_bins(g) >= kLeastWindBins) {
         replace_bins(g, main, second, replaced);
     }

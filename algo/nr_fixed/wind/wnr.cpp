@@ -9,11 +9,11 @@
 struct AudioWnrState {
     uint32_t guard;
     int16_t band;
-    int16_t window_length;  // 20 ms
-    int16_t frame_length;
-    int16_t fft_length;
+    int16_t windowLength;  // 20 ms
+    int16_t frameLength;
+    int16_t fftLength;
     AudioWnrParams params;
-    uint32_t frame_count;
+    uint32_t frameCount;
 };
 
 namespace {
@@ -31,13 +31,13 @@ int32_t check_params(const AudioWnrParams& params)
 {
     const struct {
         bool bad;
-        AudioWnrCode code;
-    } rules[] = {{params.enable > 1, kWnrBadEnable},
-                 {params.mode > 2, kWnrBadMode},
-                 {params.strength > 4, kWnrBadStrength},
-                 {params.holdLimit < 10 || params.holdLimit > 30000, kWnrBadHoldLimit},
-                 {params.threshold < 10 || params.threshold > 126, kWnrBadThreshold},
-                 {params.smoothing > 10, kWnrBadSmoothing}};
+        WnrCode code;
+    } rules[] = {{params.enable > 1, kWnrEnableOutOfRange},
+                 {params.mode > 2, kWnrModeOutOfRange},
+                 {params.strength > 4, kWnrStrengthOutOfRange},
+                 {params.holdLimit < 10 || params.holdLimit > 30000, kWnrHoldLimitOutOfRange},
+                 {params.threshold < 10 || params.threshold > 126, kWnrThresholdOutOfRange},
+                 {params.smoothing > 10, kWnrSmoothingOutOfRange}};
     for (const auto& rule : rules) {
         if (rule.bad) {
             return rule.code;
@@ -53,17 +53,17 @@ extern "C" {
 int32_t AudioWnrInit(AudioWnrState* state, uint16_t band)
 {
     if (state == nullptr) {
-        return kWnrNullState;
+        return kWnrNoState;
     }
     if (band > kRateIndex16k) {
-        return kWnrBadBand;
+        return kWnrBadBandIndex;
     }
     std::memset(state, 0, kAudioWnrStateBytes[band]);
     const fixed_frame::Geometry& geometry = fixed_frame::geometry(band);
     state->band = static_cast<int16_t>(band);
-    state->window_length = geometry.win20_len;
-    state->frame_length = geometry.frame_len;
-    state->fft_length = geometry.fft_len;
+    state->windowLength = geometry.win20_len;
+    state->frameLength = geometry.frame_len;
+    state->fftLength = geometry.fft_len;
     Zelvo_WNR_InitMemDetect(state);
     return 0;
 }
@@ -71,10 +71,10 @@ int32_t AudioWnrInit(AudioWnrState* state, uint16_t band)
 int32_t AudioWnrSetParams(AudioWnrState* state, const AudioWnrParams* params)
 {
     if (state == nullptr) {
-        return kWnrNullState;
+        return kWnrNoState;
     }
     if (params == nullptr) {
-        return kWnrNullParams;
+        return kWnrNoParams;
     }
     const int32_t code = check_params(*params);
     if (code == 0) {
@@ -86,10 +86,10 @@ int32_t AudioWnrSetParams(AudioWnrState* state, const AudioWnrParams* params)
 int32_t AudioWnrGetParams(const AudioWnrState* state, AudioWnrParams* params)
 {
     if (state == nullptr) {
-        return kWnrNullState;
+        return kWnrNoState;
     }
     if (params == nullptr) {
-        return kWnrNullParams;
+        return kWnrNoParams;
     }
     *params = state->params;
     return 0;
@@ -99,15 +99,15 @@ int32_t AudioWnrApply(AudioWnrState* state, AudioCommonState* common, const int1
                       int32_t count, AudioMaintainTrace* trace, void* scratch)
 {
     if (state == nullptr || common == nullptr) {
-        return kWnrNullState;
+        return kWnrNoState;
     }
     if (frame == nullptr) {
-        return kWnrNullFrame;
+        return kWnrNoFrame;
     }
     if (second_frame == nullptr) {
-        return kWnrNullSecondFrame;
+        return kWnrNoSecondFrame;
     }
-    state->frame_count = state->frame_count + 1 < kFrameCountEnd ? state->frame_count + 1 : kFrameCountRestart;
+    state->frameCount = state->frameCount + 1 < kFrameCountEnd ? state->frameCount + 1 : kFrameCountRestart;
     if (trace != nullptr) {
         AudioMaintainTraceInit(trace);
     }
@@ -127,7 +127,7 @@ void Zelvo_WNR_InitMemDetect(AudioWnrState* state)
 int32_t Zelvo_WNR_MemErrDetect(const AudioWnrState* state)
 {
     const uint32_t* const end = reinterpret_cast<const uint32_t*>(state) + words_in(*state);
-    return state->guard == kGuard && end[-1] == kGuard ? 0 : kWnrGuardBroken;
+    return state->guard == kGuard && end[-1] == kGuard ? 0 : kWnrGuardDamaged;
 }
 
 void Zelvo_WNR_Process(AudioWnrState*, AudioCommonState*, const int16_t*, const int16_t*, int32_t, AudioMaintainTrace*,

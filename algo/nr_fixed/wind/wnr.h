@@ -12,19 +12,19 @@ struct AudioWnrState;
 // Bytes to reserve for a state, by band.
 constexpr uint32_t kAudioWnrStateBytes[2] = {11416, 18840};
 
-enum AudioWnrCode : int32_t {
-    kWnrNullState = -1,  // or no shared record
-    kWnrNullParams = -5,
-    kWnrNullFrame = -8,
-    kWnrNullSecondFrame = -9,
-    kWnrGuardBroken = -12,
-    kWnrBadBand = -15,
-    kWnrBadEnable = -16,
-    kWnrBadMode = -18,
-    kWnrBadHoldLimit = -19,
-    kWnrBadThreshold = -25,
-    kWnrBadStrength = -33,
-    kWnrBadSmoothing = -34,
+enum WnrCode : int32_t {
+    kWnrNoState = -1,  // or no shared record
+    kWnrNoParams = -5,
+    kWnrNoFrame = -8,
+    kWnrNoSecondFrame = -9,
+    kWnrGuardDamaged = -12,
+    kWnrBadBandIndex = -15,
+    kWnrEnableOutOfRange = -16,
+    kWnrModeOutOfRange = -18,
+    kWnrHoldLimitOutOfRange = -19,
+    kWnrThresholdOutOfRange = -25,
+    kWnrStrengthOutOfRange = -33,
+    kWnrSmoothingOutOfRange = -34,
 };
 
 // The start of the noise reducers' shared block as this one reads it. Only stored.

@@ -16,7 +16,7 @@ TEST(WindModule, ChangesNoSoundAndNoticesABrokenGuard)
         EXPECT_EQ(chain.send({talker, talker}), without);
 
         reinterpret_cast<uint8_t*>(chain.state->up.wnr)[kAudioWnrStateBytes[band] - 1] = 0;
-        EXPECT_EQ(chain.frame_up({talker, talker}, {}), voice_code(kVoiceWnrBase, kWnrGuardBroken));
+        EXPECT_EQ(chain.frame_up({talker, talker}, {}), voice_code(kVoiceWnrBase, kWnrGuardDamaged));
     }
 }
 
@@ -24,14 +24,14 @@ TEST(WindModule, RefusesWhatIsOutOfRangeAndKeepsWhatItHad)
 {
     std::vector<uint32_t> memory(kAudioWnrStateBytes[0] / 4);
     auto* const state = reinterpret_cast<AudioWnrState*>(memory.data());
-    EXPECT_EQ(AudioWnrInit(state, 2), kWnrBadBand);
+    EXPECT_EQ(AudioWnrInit(state, 2), kWnrBadBandIndex);
     ASSERT_EQ(AudioWnrInit(state, 0), 0);
     const AudioWnrParams good = {1, 2, 126, 4, 30000, 10};
     ASSERT_EQ(AudioWnrSetParams(state, &good), 0);
-    const std::pair<AudioWnrParams, AudioWnrCode> cases[] = {
-        {{2, 3, 10, 0, 10, 0}, kWnrBadEnable},      {{0, 3, 10, 5, 10, 0}, kWnrBadMode},
-        {{0, 0, 10, 5, 9, 0}, kWnrBadStrength},     {{}, kWnrBadHoldLimit},
-        {{0, 0, 127, 0, 10, 11}, kWnrBadThreshold}, {{0, 0, 10, 0, 10, 11}, kWnrBadSmoothing}};
+    const std::pair<AudioWnrParams, WnrCode> cases[] = {
+        {{2, 3, 10, 0, 10, 0}, kWnrEnableOutOfRange},      {{0, 3, 10, 5, 10, 0}, kWnrModeOutOfRange},
+        {{0, 0, 10, 5, 9, 0}, kWnrStrengthOutOfRange},     {{}, kWnrHoldLimitOutOfRange},
+        {{0, 0, 127, 0, 10, 11}, kWnrThresholdOutOfRange}, {{0, 0, 10, 0, 10, 11}, kWnrSmoothingOutOfRange}};
     for (const auto& [params, code] : cases) {
         EXPECT_EQ(AudioWnrSetParams(state, &params), code);
     }
