@@ -18,7 +18,7 @@ constexpr int kWindowFrames = 3;
 // The frame gain is a ratio of energies. It falls slowly and rises at once.
 constexpr int16_t kEnergyShift = 12;
 constexpr int32_t kFallingByQ15 = q15(0.01);
-constexpr int32_t kFallingKeepQ31 = q31(0.96);
+constexpr int32_t kFallingKeepQ31 = 2061684302;  // 0.96005
 constexpr int32_t kFallingTakeQ31 = q31(0.04);
 constexpr int32_t kHighestCapQ15 = 3275;  // 0.1
 constexpr int32_t kNoisyTargetKeepQ31 = q31(0.95);

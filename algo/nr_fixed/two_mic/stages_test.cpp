@@ -351,6 +351,18 @@ TEST(TmnrGains, AFrameGainBelowATenthCapsThemAll)
     }
 }
 
+TEST(TmnrGains, TheFrameGainFallsByATwentyFifthOfTheWay)
+{
+    TmnrTuning tuning = TestTmnr::plain_tuning();
+    tuning.gainFloorDb = 100;  // none
+    Stage stage(tuning);
+    stage.s.gain.frameGainQ15 = fix::kMax16;
+    const Words spectrum(kTmnrSpectrumWords, 10000000);
+    Shorts closed_q15(kTmnrBinWords);
+    TMNR_CalcFrmGainSm(&stage.s, spectrum.data(), closed_q15.data(), stage.work());
+    EXPECT_EQ(stage.s.gain.frameGainQ15, 31458);
+}
+
 // ---- Friction, wind, bursts ----
 
 TEST(TmnrFriction, IsOneSidedUnpitchedAndHeldForTwoSecondsUnlessAVoiceComes)
