@@ -13,7 +13,7 @@ constexpr double kSeconds = 4;
 
 void headset_reducer(benchmark::State& state, int16_t rate_index, bool wind)
 {
-    const int rate = fixed_frame::geometry(rate_index).rate_hz;
+    const int rate = fixed_frame::geometry(rate_index).rateHz;
     const Microphones mics =
         with_talker(signals::speech(rate, kSeconds * 0.6, 1, -26), diffuse_noise(rate, kSeconds, -42), rate);
     Reducer reducer(rate_index);

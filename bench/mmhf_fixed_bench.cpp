@@ -21,7 +21,7 @@ struct Analysed {
 std::vector<Analysed> analyse(Reducer& reducer)
 {
     const AudioCommonState& common = reducer.common();
-    const int rate = fixed_frame::geometry(common.rateIndex).rate_hz;
+    const int rate = fixed_frame::geometry(common.rateIndex).rateHz;
     const Microphones heard = near(signals::speech(rate, 4, 3, -26)) + steady_noise(rate, 5, -45);
     std::vector<Analysed> frames;
     reducer.run(heard, {}, [&] {

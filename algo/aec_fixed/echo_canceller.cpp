@@ -21,13 +21,13 @@ void set_geometry(AudioAecState& state, bool wide_band)
 {
     const fixed_frame::Geometry& geometry = fixed_frame::geometry(wide_band ? kRateIndex16k : kRateIndex8k);
     state.band = wide_band;
-    state.sampleRate = static_cast<int16_t>(geometry.rate_hz);
+    state.sampleRate = static_cast<int16_t>(geometry.rateHz);
     state.frameMs = 10;
-    state.frameLen = geometry.frame_len;
-    state.winLen = geometry.win30_len;
-    state.fftLen = geometry.fft_len;
+    state.frameLen = geometry.frameLen;
+    state.winLen = geometry.win30Len;
+    state.fftLen = geometry.fftLen;
     state.fftOrder = wide_band ? 9 : 8;
-    state.binCount = geometry.fft_len / 2;
+    state.binCount = geometry.fftLen / 2;
     state.specExp = wide_band ? 7 : 8;  // a full-scale constant just fits a word
 }
 

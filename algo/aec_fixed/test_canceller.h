@@ -50,7 +50,7 @@ public:
     AudioAecState* state() { return reinterpret_cast<AudioAecState*>(memory.data()); }
     AudioAecState* operator->() { return state(); }
     AudioCommonState& common() { return *frames.common(); }
-    int rate() { return fixed_frame::geometry(common().rateIndex).rate_hz; }
+    int rate() { return fixed_frame::geometry(common().rateIndex).rateHz; }
 
     int32_t apply()
     {

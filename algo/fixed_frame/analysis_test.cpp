@@ -23,7 +23,7 @@ double error_db(const Samples& a, const Samples& b, int rate)
 
 class AnalysisAtRate : public testing::TestWithParam<int16_t> {
 protected:
-    const int rate = geometry(GetParam()).rate_hz;
+    const int rate = geometry(GetParam()).rateHz;
     AudioCommonParam param = plain_param();
 
     Samples through_uplink(const Samples& in)

@@ -61,8 +61,8 @@ void follow_bands(const int32_t* values, const int16_t* edges, int32_t bands, in
 void measure_far_end(AudioCommonSubbandRmsState& state, const int32_t* spectrum, int32_t exponent,
                      const fixed_frame::Geometry& geometry, int32_t bands, int32_t* amplitudes)
 {
-    const int32_t half = geometry.fft_len / 2;
-    const int32_t normaliser = geometry.win20_len * geometry.fft_len;
+    const int32_t half = geometry.fftLen / 2;
+    const int32_t normaliser = geometry.win20Len * geometry.fftLen;
     AudioCommonQuickAmplitude(spectrum, static_cast<uint32_t>(half + 1), -exponent, amplitudes);
     follow_bands(amplitudes, kBinEdges, bands, normaliser, 0, kFollowQ31, state.bandPowA);
     std::copy_n(state.bandPowA, bands, state.bandPowCopy);
@@ -92,12 +92,12 @@ void AudioCommonSubbandRms(const int32_t* values, int32_t rate, int32_t type, in
         case kSubbandNoiseBins:
         case kSubbandNoiseBinsRaised:
             AudioCommonCalcSubbandRms(state, values, kBinEdges[bands - 1], bands, exponent, kFollowQ31,
-                                      geometry.win30_len * (rate_index == kRateIndex32k ? kWideBins : geometry.fft_len),
+                                      geometry.win30Len * (rate_index == kRateIndex32k ? kWideBins : geometry.fftLen),
                                       kBinEdges, type == kSubbandNoiseBins ? kOffsetDb : kRaisedOffsetDb);
             break;
         case kSubbandNoiseBands:
             AudioCommonCalcSubbandRms(state, values, kAnrBandEdges[bands - 1], bands, exponent, kFollowQ31,
-                                      geometry.win30_len * geometry.fft_len, kAnrBandEdges, kOffsetDb);
+                                      geometry.win30Len * geometry.fftLen, kAnrBandEdges, kOffsetDb);
             break;
         default:
             std::fill_n(state->bandDb, kSubbandRmsBands, kSubbandStartDb);
@@ -142,7 +142,7 @@ int32_t AudioCommonAweightRms(const int32_t* x, int32_t n, int32_t normaliser, i
 int32_t AudioCommonNormalizeSampleRate(int32_t rate)
 {
     for (const int32_t index : {kRateIndex8k, kRateIndex16k, kRateIndex32k}) {
-        if (rate == index || rate == fixed_frame::geometry(index).rate_hz) {
+        if (rate == index || rate == fixed_frame::geometry(index).rateHz) {
             return index;
         }
     }

@@ -45,13 +45,13 @@ void choose_high_passes(AudioCommonState& state, uint8_t uplink, uint8_t downlin
     const fixed_frame::Geometry& geometry = fixed_frame::geometry(state.rateIndex);
     state.hpfUpSel = uplink;
     if (uplink > 0) {
-        state.hpfUpCoefA = (*geometry.high_pass_feedback_q20)[uplink - 1u].data();
-        state.hpfUpCoefB = (*geometry.high_pass_numerator_q20)[uplink - 1u].data();
+        state.hpfUpCoefA = (*geometry.highPassFeedbackQ20)[uplink - 1u].data();
+        state.hpfUpCoefB = (*geometry.highPassNumeratorQ20)[uplink - 1u].data();
     }
     state.hpfDnSel = downlink;
     if (downlink > 0) {
-        state.hpfDnCoefA = (*geometry.high_pass_feedback_q20)[downlink - 1u].data();
-        state.hpfDnCoefB = (*geometry.high_pass_numerator_q20)[downlink - 1u].data();
+        state.hpfDnCoefA = (*geometry.highPassFeedbackQ20)[downlink - 1u].data();
+        state.hpfDnCoefB = (*geometry.highPassNumeratorQ20)[downlink - 1u].data();
     }
 }
 
@@ -60,13 +60,13 @@ void choose_high_passes(AudioCommonState& state, uint8_t uplink, uint8_t downlin
 void init_geometry(AudioCommonState& state)
 {
     const fixed_frame::Geometry& geometry = fixed_frame::geometry(state.rateIndex);
-    state.frameLen = geometry.frame_len;
-    state.fftLen = geometry.fft_len;
-    state.win30Len = geometry.win30_len;
-    state.win20Len = geometry.win20_len;
-    state.analysisWin = geometry.analysis30_q15;
-    state.synthesisWin = geometry.synthesis30_q15;
-    state.sqrtHann20 = geometry.sqrt_hann20_q15;
+    state.frameLen = geometry.frameLen;
+    state.fftLen = geometry.fftLen;
+    state.win30Len = geometry.win30Len;
+    state.win20Len = geometry.win20Len;
+    state.analysisWin = geometry.analysis30Q15;
+    state.synthesisWin = geometry.synthesis30Q15;
+    state.sqrtHann20 = geometry.sqrtHann20Q15;
 }
 
 void init_comfort_noise(AudioCommonCnState& cn)
@@ -75,9 +75,9 @@ void init_comfort_noise(AudioCommonCnState& cn)
     std::ranges::fill(cn.bandGainQ10, kUnityQ10);
     cn.noisePow = kStartLineNoiseDbQ11;
     for (size_t k = 0; k < kCommonCnCrossovers; ++k) {
-        cn.groups[k].feedback_q20 = G_AUDIO_COMMON_CROSSOVER_FILTER_A_16K[k].data();
-        cn.groups[k].highPass_q20 = G_AUDIO_COMMON_CROSSOVER_FILTER_B2H_16K[k].data();
-        cn.groups[k].lowPass_q20 = G_AUDIO_COMMON_CROSSOVER_FILTER_B2L_16K[k].data();
+        cn.groups[k].feedbackQ20 = G_AUDIO_COMMON_CROSSOVER_FILTER_A_16K[k].data();
+        cn.groups[k].highPassQ20 = G_AUDIO_COMMON_CROSSOVER_FILTER_B2H_16K[k].data();
+        cn.groups[k].lowPassQ20 = G_AUDIO_COMMON_CROSSOVER_FILTER_B2L_16K[k].data();
     }
 }
 
@@ -89,8 +89,8 @@ void init_measures(AudioCommonState& state)
     state.tone.prevBin = state.tone.bin = -1;
 
     state.noiseTypeState.entropyVar = kStartEntropyVarQ23;
-    state.noiseTypeState.unreadRatio_q15 = qn(1.3, 15);
-    state.noiseTypeState.unreadWeight_q15 = q15(0.7);
+    state.noiseTypeState.unreadRatioQ15 = qn(1.3, 15);
+    state.noiseTypeState.unreadWeightQ15 = q15(0.7);
     state.noiseTypeState.noiseTypeOut = kNoiseUndecided;
 
     // The powers start at the same number as the levels: as a power it is next to nothing.
@@ -238,8 +238,8 @@ int32_t AudioCommonCheckMem(const AudioCommonState* state)
     }
     const fixed_frame::Geometry& geometry = fixed_frame::geometry(state->rateIndex);
     bool intact = state->rateIndex >= kRateIndex8k && state->rateIndex <= kRateIndex32k &&
-                  state->frameLen == geometry.frame_len && state->fftLen == geometry.fft_len &&
-                  state->win30Len == geometry.win30_len && state->win20Len == geometry.win20_len &&
+                  state->frameLen == geometry.frameLen && state->fftLen == geometry.fftLen &&
+                  state->win30Len == geometry.win30Len && state->win20Len == geometry.win20Len &&
                   state->guard16 == kGuardHalfWord && state->guard7 == kGuardHalfWord;
     for_each_guard(*state, [&](uint32_t guard) { intact = intact && guard == kGuardWord; });
     return intact ? kCommonOk : kCommonDamagedState;

@@ -80,28 +80,28 @@ struct AudioCalibrationState {
 
 // TMNR's view of the frame. All 0 when it doesn't run.
 struct AudioCommonTmnrOut {
-    int16_t bypass;          // -> AGC, limiter: 1 while the noise is so low that the frame passes unchanged
-    int32_t gainSum_q15;     // -> AGC: weighted sum of the gains of the bins that come from the mouth
-    int32_t levelRatio_q15;  // -> AGC: weighted level of the main microphone over the second
+    int16_t bypass;         // -> AGC, limiter: 1 while the noise is so low that the frame passes unchanged
+    int32_t gainSumQ15;     // -> AGC: weighted sum of the gains of the bins that come from the mouth
+    int32_t levelRatioQ15;  // -> AGC: weighted level of the main microphone over the second
     int32_t spare;
     int32_t friction;  // -> AGC: 1 while something rubs over a microphone
     int32_t unused[2];
 };
 
 struct AudioCommonFmpWords {
-    int16_t outExp;             // FMP -> AGC: exponent of the spectrum that FMP hands on
-    int32_t comfortDb_q15;      // FMP: level of its comfort noise
-    int32_t speechToFloor_q11;  // FMP -> AGC: dB; 2^30 when it wasn't measured
+    int16_t outExp;            // FMP -> AGC: exponent of the spectrum that FMP hands on
+    int32_t comfortDbQ15;      // FMP: level of its comfort noise
+    int32_t speechToFloorQ11;  // FMP -> AGC: dB; 2^30 when it wasn't measured
 };
 
 // What the uplink's reducer leaves beside its spectrum. Only the gains have a reader.
 struct AudioCommonFmpWork {
-    int16_t nrGain_q15[258];  // reducers -> FMP: the gain of each bin up to 8 kHz
-    int8_t beamVad;           // TMNR: the frame comes from the mouth's direction
-    int32_t energyRatio_q15;  // TMNR: output over input
-    int16_t pitchLag;         // MMHF: -1 without a pitch
-    int16_t lowLevel;         // MMHF: 1 in a frame near the noise floor
-    int16_t singleMicMode;    // MMHES: 1 while it works with one microphone
+    int16_t nrGainQ15[258];  // reducers -> FMP: the gain of each bin up to 8 kHz
+    int8_t beamVad;          // TMNR: the frame comes from the mouth's direction
+    int32_t energyRatioQ15;  // TMNR: output over input
+    int16_t pitchLag;        // MMHF: -1 without a pitch
+    int16_t lowLevel;        // MMHF: 1 in a frame near the noise floor
+    int16_t singleMicMode;   // MMHES: 1 while it works with one microphone
 };
 
 struct AudioCommonExchangeWords {
@@ -115,8 +115,8 @@ struct AudioCommonFrameLevel {
 };
 
 struct AudioCommonAgcWord {
-    int32_t correlation_q15;  // how alike the spectral slopes of two frames are: high in speech
-    int32_t longTermCorrelation_q15;
+    int32_t correlationQ15;  // how alike the spectral slopes of two frames are: high in speech
+    int32_t longTermCorrelationQ15;
 };
 
 struct AudioCommonDnWords {
@@ -125,9 +125,9 @@ struct AudioCommonDnWords {
 };
 
 struct AudioCommonEqBweWords {
-    int32_t agcGainDb_q10;  // downlink AGC -> EQ: its whole gain
-    int32_t fractionBits;   // EQ -> BWE: of the EQ's time block, 5 or 0
-    int32_t extension;      // EQ -> BWE: samples by which that block begins early
+    int32_t agcGainDbQ10;  // downlink AGC -> EQ: its whole gain
+    int32_t fractionBits;  // EQ -> BWE: of the EQ's time block, 5 or 0
+    int32_t extension;     // EQ -> BWE: samples by which that block begins early
 };
 
 struct AudioCommonLimWords {
@@ -140,11 +140,11 @@ struct AudioCommonLimWords {
 
 struct AudioCommonBweWords {
     int32_t unused;
-    int32_t highFreqClass;    // AVE -> BWE: near-end noise, 0 ... 23
-    int32_t aWeightClass;     // AVE -> BWE: the same on the A-weighted scale
-    int32_t tiltQ20;          // AVE -> BWE: copy from subbandRms
-    int32_t periodicity_q15;  // downlink ANR at 8 kHz, for both speakers -> BWE
-    int16_t extended;         // BWE -> statistics: 1 when it made an upper band
+    int32_t highFreqClass;   // AVE -> BWE: near-end noise, 0 ... 23
+    int32_t aWeightClass;    // AVE -> BWE: the same on the A-weighted scale
+    int32_t tiltQ20;         // AVE -> BWE: copy from subbandRms
+    int32_t periodicityQ15;  // downlink ANR at 8 kHz, for both speakers -> BWE
+    int16_t extended;        // BWE -> statistics: 1 when it made an upper band
 };
 
 // The downlink's output: at 8 kHz it is a 16 kHz frame.
@@ -157,8 +157,8 @@ struct AudioCommonDnChainWords {
 // The ramp of the downlink DRC's make-up gain.
 struct AudioCommonDrcWords {
     int16_t frames;
-    int16_t step_q12;
-    int16_t gain_q12;
+    int16_t stepQ12;
+    int16_t gainQ12;
 };
 
 // ANR -> level-dependent EQ: the reducer's noise mode, 0 normal, 1 quiet, 2 loud.
@@ -209,7 +209,7 @@ struct AudioCommonState {
     int16_t windBandExp;
     int8_t windMode;                    // chain -> ANR: the caller's wind byte
     int8_t windActive;                  // chain -> ANR, which may clear it
-    int8_t tmnrBurstFlag;               // a gust was found; nothing sets it yet
+    int8_t tmnrBurstFlag;               // -> ANR, statistics: 1 in a gust; no module sets it
     int16_t* delayLines;                // two frames for each microphone
     int8_t micOfOrder[kCommonMaxMics];  // chain -> pre, MC: the slot at each position, or -1
     uint32_t guardPair[2];

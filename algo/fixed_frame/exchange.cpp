@@ -3,7 +3,7 @@
 extern "C" {
 
 AudioNrGain g_stAudioNrGain = {
-    .gains_q15 = {}, .previousMode = -1, .currentMode = -1, .countdown = 0, .step_q15 = 256, .downlinkFrames = 0};
+    .gainsQ15 = {}, .previousMode = -1, .currentMode = -1, .countdown = 0, .stepQ15 = 256, .downlinkFrames = 0};
 int32_t g_audioHifiState = 0;
 int32_t g_audioDnDrcGain = 4096;
 

@@ -32,11 +32,11 @@ static_assert(offsetof(AudioMaintainTrace, mcBlockedBits) == 7 && offsetof(Audio
 // Carries the handset reducer's last gains over a change of device, so that the next
 // reducer can start from them instead of letting the noise in at once.
 struct AudioNrGain {
-    int16_t gains_q15[257];  // TMNR writes them every frame
-    int16_t previousMode;    // device modes of the last two resets; -1 before there was one
+    int16_t gainsQ15[257];  // TMNR writes them every frame
+    int16_t previousMode;   // device modes of the last two resets; -1 before there was one
     int16_t currentMode;
     int16_t countdown;       // frames of hand-over left: the reset arms it, ANR and MMHF count it down
-    int16_t step_q15;        // weight of the old gains for each frame left, 256
+    int16_t stepQ15;         // weight of the old gains for each frame left, 256
     int16_t downlinkFrames;  // counted by the downlink, stops at 32767; read by the reducers
 };
 static_assert(sizeof(AudioNrGain) == 524);

@@ -128,8 +128,8 @@ void AudioCommonAnalysisQmf(const int16_t* in, int32_t n, int16_t* low, int16_t*
 
 void AudioCommonCrossover(const int16_t* in, int16_t* low, int16_t* high, int32_t n, AudioCommonCrossoverGroup* group)
 {
-    filter_twice(in, low, group->feedback_q20, group->lowPass_q20, group->lowState, n);
-    filter_twice(in, high, group->feedback_q20, group->highPass_q20, group->highState, n);
+    filter_twice(in, low, group->feedbackQ20, group->lowPassQ20, group->lowState, n);
+    filter_twice(in, high, group->feedbackQ20, group->highPassQ20, group->highState, n);
 }
 
 void AudioCommonMultiBandGain(const int16_t* in, int16_t* out, AudioCommonCrossoverGroup* groups,

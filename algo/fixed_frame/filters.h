@@ -22,9 +22,9 @@ enum AudioCommonHistoryIndex { kHistoryIn, kHistoryOut };
 struct AudioCommonCrossoverGroup {
     int64_t highState[2][2];  // [section][AudioCommonHistoryIndex]
     int64_t lowState[2][2];
-    const int32_t* feedback_q20;
-    const int32_t* highPass_q20;
-    const int32_t* lowPass_q20;
+    const int32_t* feedbackQ20;
+    const int32_t* highPassQ20;
+    const int32_t* lowPassQ20;
 };
 
 constexpr int kQmfWorkWords = 1121;

@@ -34,12 +34,12 @@ TEST(Section16, EveryHighPassHasItsCornerAndHalvesTheRest)
         const Geometry& at = geometry(rate_index);
         for (size_t row = 0; row < 7; ++row) {
             for (const auto& [hz, gain_db] : {std::pair{corners_hz[row], -9.03}, {3000.0, -6.02}}) {
-                Samples x = to_int16(tone(at.rate_hz, 0.3, hz, -10));
+                Samples x = to_int16(tone(at.rateHz, 0.3, hz, -10));
                 int64_t state[2] = {};
-                AudioCommonFilt16Order2(x.data(), x.data(), (*at.high_pass_feedback_q20)[row].data(),
-                                        (*at.high_pass_numerator_q20)[row].data(), &state[0], &state[1],
+                AudioCommonFilt16Order2(x.data(), x.data(), (*at.highPassFeedbackQ20)[row].data(),
+                                        (*at.highPassNumeratorQ20)[row].data(), &state[0], &state[1],
                                         static_cast<int32_t>(x.size()));
-                EXPECT_NEAR(level_db(x, at.rate_hz, 0.2, 0.3) + 10, gain_db, 0.2) << at.rate_hz << " row " << row;
+                EXPECT_NEAR(level_db(x, at.rateHz, 0.2, 0.3) + 10, gain_db, 0.2) << at.rateHz << " row " << row;
             }
         }
     }

@@ -28,8 +28,8 @@ struct AudioCommonNoiseTypeState {
     int16_t cntHigh;                                  // votes for changing noise
     int16_t cntLow;                                   // and for steady noise
     int32_t entropy[kNoiseTypeBins];                  // Q23
-    int32_t unreadRatio_q15;                          // 1.3
-    int16_t unreadWeight_q15;                         // 0.7
+    int32_t unreadRatioQ15;                           // 1.3
+    int16_t unreadWeightQ15;                          // 0.7
     int16_t noiseTypeOut;                             // the result, an AudioCommonNoiseType
     int16_t started;
     int16_t activeCnt;  // noise frames in a row, up to 8
@@ -48,7 +48,7 @@ struct AudioCommonSubbandRmsState {
     // Written by AVE; read by the downlink EQ, BWE and the statistics.
     int32_t bandCount;     // 4, 6 or 7
     int16_t bandEdges[8];  // upper bin of each band but the last
-    int32_t bandGainDb_q15[kSubbandRmsBands + 1];
+    int32_t bandGainDbQ15[kSubbandRmsBands + 1];
     int32_t active;  // 1: the EQ applies the gains
     int32_t voice;   // 1: the far end talks, and the EQ measures it
 

@@ -61,7 +61,7 @@ AudioCommonSubbandRmsState near_end(int16_t rate_index, const Signal& signal, in
 TEST(BandLevels, ToneShowsInItsBandAndLeaksIntoTheOthers)
 {
     for (const int16_t rate_index : {kRateIndex8k, kRateIndex16k}) {
-        const int rate = geometry(rate_index).rate_hz;
+        const int rate = geometry(rate_index).rateHz;
         // The window takes 3 dB, and 6 are added for the high-pass.
         const AudioCommonSubbandRmsState levels = near_end(rate_index, tone(rate, 1, 3000, -30));
         EXPECT_EQ(levels.totalDb, -27);
@@ -91,7 +91,7 @@ TEST(BandLevels, FarEndHasItsOwnHalfOfTheRecord)
         TestFrames frames(rate_index);
         AudioCommonState& common = *frames.common();
         AudioCommonSubbandRmsState& levels = common.subbandRms[1];
-        const int rate = geometry(rate_index).rate_hz;
+        const int rate = geometry(rate_index).rateHz;
         frames.run_downlink(to_int16(tone(rate, 1, 750, -20)), [&] {
             AudioCommonSubbandRms(common.dn.spectrum, rate, kSubbandFarEndSpectrum, common.dn.exponent, &levels,
                                   frames.scratch());
@@ -120,10 +120,10 @@ TEST(BandLevels, UnknownRateChangesNothingAndUnknownTypeStartsAgain)
 std::vector<int32_t> faded_tone(const Geometry& at, bool downlink, int extension)
 {
     std::vector<int32_t> tail;
-    for (int i = at.frame_len - extension; i < 2 * at.frame_len - extension; ++i) {
+    for (int i = at.frameLen - extension; i < 2 * at.frameLen - extension; ++i) {
         const double windows =
-            downlink ? at.sqrt_hann20_q15[i] * at.sqrt_hann20_q15[i] : at.analysis30_q15[i] * at.synthesis30_q15[i];
-        tail.push_back(static_cast<int32_t>(32 * 10000 * sine(1000.0 * i / at.rate_hz) * windows / 0x1p30));
+            downlink ? at.sqrtHann20Q15[i] * at.sqrtHann20Q15[i] : at.analysis30Q15[i] * at.synthesis30Q15[i];
+        tail.push_back(static_cast<int32_t>(32 * 10000 * sine(1000.0 * i / at.rateHz) * windows / 0x1p30));
     }
     return tail;
 }
@@ -137,12 +137,12 @@ TEST(NextFrameLevel, WindowsAreUndone)
             const std::vector<int32_t> tail = faded_tone(at, downlink == 1, extension);
             std::vector<int32_t> work(tail.size());
             int32_t level = 0;
-            AudioCommonNextFrmLvl(frames.common(), tail.data(), 5, extension, downlink, at.rate_hz, nullptr, &level,
+            AudioCommonNextFrmLvl(frames.common(), tail.data(), 5, extension, downlink, at.rateHz, nullptr, &level,
                                   work.data(), 1);
             EXPECT_NEAR(level, 10000, 50);
 
             int32_t envelope = 0;
-            AudioCommonNextFrmLvl(frames.common(), tail.data(), 5, extension, downlink, at.rate_hz, &envelope, &level,
+            AudioCommonNextFrmLvl(frames.common(), tail.data(), 5, extension, downlink, at.rateHz, &envelope, &level,
                                   work.data(), 1);
             EXPECT_NEAR(level, 9700, 330);
             EXPECT_GT(envelope, 3000);

@@ -58,8 +58,8 @@ void AudioCommonNextFrmLvl(AudioCommonState* common, const int32_t* tail, int32_
     const fixed_frame::Geometry& geometry = fixed_frame::geometry(rate_hz == 8000    ? kRateIndex8k
                                                                   : rate_hz == 16000 ? kRateIndex16k
                                                                                      : kRateIndex32k);
-    const int32_t n = geometry.frame_len;
-    undo_windows(tail, std::clamp(extension, 0, n), downlink == 1 ? geometry.reciprocal20_q7 : geometry.reciprocal30_q7,
+    const int32_t n = geometry.frameLen;
+    undo_windows(tail, std::clamp(extension, 0, n), downlink == 1 ? geometry.reciprocal20Q7 : geometry.reciprocal30Q7,
                  n, work);
     if (downlink == 1 && compensated == 1 && common->bqFlag == 1 && common->bqEnable != 0) {
         compensate(*common, work, shift, n);

@@ -81,18 +81,18 @@ namespace fixed_frame {
 
 // Bins are 31.25 Hz apart at every rate.
 struct Geometry {
-    int32_t rate_hz;
-    int16_t frame_len;  // 10 ms
-    int16_t fft_len;
-    int16_t win30_len;
-    int16_t win20_len;
-    const int16_t* analysis30_q15;
-    const int16_t* synthesis30_q15;
-    const int16_t* sqrt_hann20_q15;
-    const int16_t* reciprocal30_q7;
-    const int16_t* reciprocal20_q7;
-    const AudioCommonHighPassTable* high_pass_feedback_q20;
-    const AudioCommonHighPassTable* high_pass_numerator_q20;
+    int32_t rateHz;
+    int16_t frameLen;  // 10 ms
+    int16_t fftLen;
+    int16_t win30Len;
+    int16_t win20Len;
+    const int16_t* analysis30Q15;
+    const int16_t* synthesis30Q15;
+    const int16_t* sqrtHann20Q15;
+    const int16_t* reciprocal30Q7;
+    const int16_t* reciprocal20Q7;
+    const AudioCommonHighPassTable* highPassFeedbackQ20;
+    const AudioCommonHighPassTable* highPassNumeratorQ20;
 };
 
 // Any index but 0 and 1 counts as 32 kHz.

@@ -198,7 +198,7 @@ private:
         record.aecBsdWord = 1;
         record.nrPower = record.nrPower2 = kNoNoiseQ15;
         record.aecState = record.aecDt = record.tmnrRan = 0;
-        record.fmpWords = {.outExp = 0, .comfortDb_q15 = kNoNoiseQ15, .speechToFloor_q11 = 1 << 30};
+        record.fmpWords = {.outExp = 0, .comfortDbQ15 = kNoNoiseQ15, .speechToFloorQ11 = 1 << 30};
     }
 
     void synthesise(Spectrum spectrum, uint8_t high_pass, const int16_t* window_q15, int32_t window_len,

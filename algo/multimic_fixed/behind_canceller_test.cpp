@@ -41,7 +41,7 @@ TEST(MultimicBehindCanceller, TheEchoStaysOutAndTheTalkerIsHeard)
     } devices[] = {{kVoiceUpMmhes, kVoiceHeadset}, {kVoiceUpMmhf, kVoiceHandsFree}};
 
     for (const uint16_t rate_index : {kRateIndex8k, kRateIndex16k, kRateIndex32k}) {
-        const int rate = fixed_frame::geometry(rate_index).rate_hz;
+        const int rate = fixed_frame::geometry(rate_index).rateHz;
         const Signal far_end = followed_by(speech(rate, kFarSeconds, 2, -20), silence(rate, kSeconds - kFarSeconds));
         const Signal talker =
             followed_by(silence(rate, kNearFromSeconds), speech(rate, kSeconds - kNearFromSeconds, 1, -24));

@@ -72,7 +72,7 @@ void design_response(AudioEqFirState* eq, const AudioVoiceFirTable& table, uint1
                      const AudioVoiceMemBlock& scratch)
 {
     const fixed_frame::Geometry& geometry = fixed_frame::geometry(rate_index);
-    const int bins = geometry.fft_len / 2 + 1;
+    const int bins = geometry.fftLen / 2 + 1;
     Carver memory = carve(scratch.memory, scratch.size);
     auto* const roots_q24 = memory.take<int32_t>(bins * sizeof(int32_t));
 
@@ -84,7 +84,7 @@ void design_response(AudioEqFirState* eq, const AudioVoiceFirTable& table, uint1
     }
     const int32_t q = Zelvo_EQ_GetQ_Coe(largest);
     eq_set_compensation_q(eq, q);
-    Zelvo_DEQ_Init_Coe_FFT_common(eq_compensation_response(eq), roots_q24, geometry.rate_hz, q, 0,
+    Zelvo_DEQ_Init_Coe_FFT_common(eq_compensation_response(eq), roots_q24, geometry.rateHz, q, 0,
                                   memory.rest<int32_t>());
 }
 

@@ -56,7 +56,7 @@ DownlinkFrame begin_frame(AudioVoiceState& state, AudioVoiceMemBlock& scratch, A
     common.bqEnable = state.dyn.compensationOn;
     common.bqSet = 0;
     common.dnChainWords.rateIndex = std::max<int16_t>(common.rateIndex, kRateIndex16k);
-    common.dnChainWords.frameLen = fixed_frame::geometry(common.dnChainWords.rateIndex).frame_len;
+    common.dnChainWords.frameLen = fixed_frame::geometry(common.dnChainWords.rateIndex).frameLen;
     return {
         state,  common, begin_voice_frame(state, trace, kVoiceDownlink), common.frameLen, common.dnChainWords.frameLen,
         scratch};
@@ -321,7 +321,7 @@ uint32_t enhance(const DownlinkFrame& frame, const int16_t* in, int16_t* out)
     if (const uint32_t code = AudioVoiceApplyDownMain(frame, in, out); code != kVoiceOk) {
         return code;
     }
-    state.dnMsg = common.dnWords.speech != 0 || common.agcWord.correlation_q15 > kSpeechCorrelationQ15;
+    state.dnMsg = common.dnWords.speech != 0 || common.agcWord.correlationQ15 > kSpeechCorrelationQ15;
 
     int16_t* const second = frame.two_speakers() ? out + n : nullptr;
     if (second != nullptr) {

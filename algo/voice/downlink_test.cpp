@@ -332,7 +332,7 @@ TEST(VoiceSoftUpdate, TheAdaptiveVolumesBoostEndsWithIt)
         AudioCommonSubbandRmsState& boost = chain.common().subbandRms[0];
         boost.bandCount = 4;
         std::ranges::copy(std::array<int16_t, 4>{16, 32, 64, 128}, boost.bandEdges);
-        std::ranges::fill(boost.bandGainDb_q15, 6 * 32768);
+        std::ranges::fill(boost.bandGainDbQ15, 6 * 32768);
         boost.active = 1;
 
         params.enables.down = kVoiceDnEq;

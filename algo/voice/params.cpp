@@ -110,7 +110,7 @@ uint32_t put_in_force(AudioVoiceState& state, AudioVoiceParams params, const Aud
         return steps.code;
     }
     withdraw_verdicts_of_idle_modules(state);
-    state.common->drcWords = {.frames = 0, .step_q12 = 0, .gain_q12 = fix::sat16(g_audioDnDrcGain)};
+    state.common->drcWords = {.frames = 0, .stepQ12 = 0, .gainQ12 = fix::sat16(g_audioDnDrcGain)};
     state.dmdWord = params.dmdWord;
     state.magic = kVoiceRunning;
     return kVoiceOk;

@@ -40,7 +40,7 @@ void prepare_process_once()
     std::fill_n(g_audioUpAgcGainBuf, kVoiceAgcGainFrames, kAudioAgcNoStartGain);
     g_stAudioNrGain = {};
     g_stAudioNrGain.previousMode = g_stAudioNrGain.currentMode = -1;
-    g_stAudioNrGain.step_q15 = kHandOverStepQ15;
+    g_stAudioNrGain.stepQ15 = kHandOverStepQ15;
     g_cnNoisePow = kSilentLineDbQ11;
     g_audioDnDrcGain = kUnityQ12;
     g_pDataHook = g_dataHook;

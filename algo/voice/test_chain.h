@@ -168,7 +168,7 @@ public:
     {
         const AudioCommonParam& param = common().param;
         const size_t length = frame_length();
-        const size_t mic_length = fixed_frame::geometry(state->inRateIndex).frame_len;
+        const size_t mic_length = fixed_frame::geometry(state->inRateIndex).frameLen;
         const size_t mic_at = at / length * mic_length;
         const bool wide = state->bitWidth == 24;
         std::vector<int16_t> main = frames_of(microphones, 0, 1, mic_at, mic_length, wide);
@@ -198,7 +198,7 @@ public:
                          const std::vector<signals::Signal>& references = {})
     {
         signals::Signal sent;
-        const size_t frames = microphones[0].size() / fixed_frame::geometry(state->inRateIndex).frame_len;
+        const size_t frames = microphones[0].size() / fixed_frame::geometry(state->inRateIndex).frameLen;
         for (size_t frame = 0; frame < frames; ++frame) {
             require_ok(frame_up(microphones, references, sent.size()));
             sent.insert(sent.end(), out.begin(), out.end());
@@ -221,8 +221,8 @@ public:
     }
 
     AudioCommonState& common() const { return *state->common; }
-    int rate() const { return fixed_frame::geometry(state->rateIndex).rate_hz; }
-    size_t frame_length() const { return fixed_frame::geometry(state->rateIndex).frame_len; }
+    int rate() const { return fixed_frame::geometry(state->rateIndex).rateHz; }
+    size_t frame_length() const { return fixed_frame::geometry(state->rateIndex).frameLen; }
     size_t played_length() const { return std::max<size_t>(frame_length(), 160); }
     size_t speakers() const { return common().param.stereoEnable == 1 ? 2 : 1; }
 

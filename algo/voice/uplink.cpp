@@ -79,7 +79,7 @@ uint32_t take_microphones(const UplinkFrame& frame, const AudioVoiceIo& io, Micr
     AudioVoiceState& state = frame.state;
     const bool wide = state.bitWidth == 24;
     const bool other_rate = state.inRateIndex != state.rateIndex;
-    const int halfwords_per_input = fixed_frame::geometry(state.inRateIndex).frame_len * (wide ? 2 : 1);
+    const int halfwords_per_input = fixed_frame::geometry(state.inRateIndex).frameLen * (wide ? 2 : 1);
 
     Carver memory = frame.scratch;
     mics.count = frame.common.param.micNum;
@@ -333,7 +333,7 @@ int32_t g_audioUpAgcGainBufPos;
 
 int32_t AudioVoiceUpGetFramLap(const AudioVoiceState* state)
 {
-    return fixed_frame::geometry(state->rateIndex).frame_len;
+    return fixed_frame::geometry(state->rateIndex).frameLen;
 }
 
 uint32_t AudioVoiceApplyUp(AudioVoiceIo* io, int16_t* out, AudioMaintainTrace* trace, AudioVoiceDynParams* dynamic,

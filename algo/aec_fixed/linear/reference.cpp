@@ -27,7 +27,7 @@ void transform_into_ring(const AudioAecState& state, AecFilterChannel& channel, 
 
     int16_t samples[3 * kCommonBandFrame];
     read_delayed(state, channel, state.winLen, samples);
-    const int16_t* const window_q15 = fixed_frame::geometry(state.band).analysis30_q15;
+    const int16_t* const window_q15 = fixed_frame::geometry(state.band).analysis30Q15;
     std::transform(samples, samples + state.winLen, window_q15, spectrum, std::multiplies());
     std::fill(spectrum + state.winLen, spectrum + state.fftLen + 2, 0);
     AecRealfft(spectrum, state.fftLen, sub16(state.specExp, kWindowBits), work);

@@ -173,7 +173,7 @@ void take_over_gains(AudioMmhfState& state, const AudioCommonState& common)
 {
     AudioNrGain& old = g_stAudioNrGain;
     if (old.countdown > 0 && common.param.mmhfSwitch != 0) {
-        AudioCommonSmoothByFrmInt16(state.gain_q15, old.gains_q15, state.gain_q15, sat16(old.countdown * old.step_q15),
+        AudioCommonSmoothByFrmInt16(state.gain_q15, old.gainsQ15, state.gain_q15, sat16(old.countdown * old.stepQ15),
                                     state.bins());
         --old.countdown;
     }
@@ -199,7 +199,7 @@ void publish(const AudioMmhfState& state, AudioCommonState& common, const int16_
         out[i] = scale_round_q15(scale_round_q15(out[i], state.gain_q15[i / 2]), reverb_gain_q15[i / 2]);
     }
     common.nrOutExp = kExponent;
-    std::copy_n(state.gain_q15, state.bins(), common.fmpWork.nrGain_q15);
+    std::copy_n(state.gain_q15, state.bins(), common.fmpWork.nrGainQ15);
     common.fmpWork.lowLevel = state.floors.quiet;
     common.nrClass = state.scene.scene;
 }

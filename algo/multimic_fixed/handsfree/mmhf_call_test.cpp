@@ -36,7 +36,7 @@ double gain_db(const Out& out, const In& in, int rate, double from_s, double to_
 TEST(MmhfCall, TakesSteadyNoiseOutAndKeepsTheTalkerAtEveryRate)
 {
     for (const int16_t rate_index : {kRateIndex8k, kRateIndex16k, kRateIndex32k}) {
-        const int rate = fixed_frame::geometry(rate_index).rate_hz;
+        const int rate = fixed_frame::geometry(rate_index).rateHz;
         SCOPED_TRACE(rate);
         // At 32 kHz half of white noise lies in the upper band.
         const Microphones noise = steady_noise(rate, kCallSeconds, -42, rate_index == kRateIndex32k ? 0 : 0.7);
@@ -160,7 +160,7 @@ TEST(MmhfSound, SurvivesExtremesWhateverTheScratchHeld)
     params.noiseTypeLevelDb = -100;
     params.lowNoiseDb = 0;
     for (const int16_t rate_index : {kRateIndex8k, kRateIndex16k, kRateIndex32k}) {
-        const int rate = fixed_frame::geometry(rate_index).rate_hz;
+        const int rate = fixed_frame::geometry(rate_index).rateHz;
         SCOPED_TRACE(rate);
         const Signal quiet = signals::silence(rate, 0.3);
         const Signal clipped = signals::noise(rate, 0.3, 1, 10);

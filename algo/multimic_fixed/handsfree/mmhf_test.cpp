@@ -109,8 +109,8 @@ TEST(MmhfFrame, GivesTheFirstFrameItsWorkedGains)
     EXPECT_EQ(common.nrOutExp, 7);
     EXPECT_EQ(common.fmpWork.pitchLag, kNoPitch);
     for (int k = 0; k <= 256; ++k) {
-        EXPECT_NEAR(common.fmpWork.nrGain_q15[k], k < 5 ? 2974 : 16934, 8) << k;
-        EXPECT_NEAR(common.nrOut[2 * k], 32 * common.fmpWork.nrGain_q15[k], 20) << k;
+        EXPECT_NEAR(common.fmpWork.nrGainQ15[k], k < 5 ? 2974 : 16934, 8) << k;
+        EXPECT_NEAR(common.nrOut[2 * k], 32 * common.fmpWork.nrGainQ15[k], 20) << k;
     }
 }
 
@@ -141,9 +141,9 @@ TEST(MmhfFrame, TakesOverTheHandsetReducersGains)
     Reducer alone;
     Reducer after_handset;
     after_handset.common().param.mmhfSwitch = 1;
-    std::ranges::fill(g_stAudioNrGain.gains_q15, 30000);
+    std::ranges::fill(g_stAudioNrGain.gainsQ15, 30000);
     g_stAudioNrGain.countdown = 128;
-    g_stAudioNrGain.step_q15 = 256;
+    g_stAudioNrGain.stepQ15 = 256;
     for (int frame = 0; frame < 130; ++frame) {
         alone.apply_flat(1 << 20);
         after_handset.apply_flat(1 << 20);

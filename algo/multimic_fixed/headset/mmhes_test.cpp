@@ -162,7 +162,7 @@ TEST(Mmhes, MeasuresTheFrameAndLeavesAllAtExponentSix)
         ASSERT_EQ(reducer.apply(), kMmhesOk);
         EXPECT_EQ(reducer.state()->voice.level_db_q8, silent_db_q8);
 
-        const int rate = fixed_frame::geometry(rate_index).rate_hz;
+        const int rate = fixed_frame::geometry(rate_index).rateHz;
         const Signal tone = signals::tone(rate, 0.1, 1000, -30);
         reducer.run({tone, tone}, [&] { reducer.apply(); });
         EXPECT_NEAR(reducer.state()->voice.level_db_q8 / 256.0, -30 + 9, 0.5);

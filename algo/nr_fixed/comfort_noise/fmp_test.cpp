@@ -160,14 +160,14 @@ TEST(Fmp, TheFloorIgnoresSpeechAndPublishesHowFarItStandsAbove)
     constexpr int kRate = 16000;
     Uplink up;
     up.run(noise(kRate, 4, 1, -50), 100);
-    const double floor_db = up.common().fmpWords.comfortDb_q15 / 32768.0;
+    const double floor_db = up.common().fmpWords.comfortDbQ15 / 32768.0;
     EXPECT_NEAR(floor_db, -50 - 15 + 6, 3) << "the reduced noise, with the 6 dB that the chain's high-pass takes";
-    EXPECT_LT(up.common().fmpWords.speechToFloor_q11, 4 * 2048);
+    EXPECT_LT(up.common().fmpWords.speechToFloorQ11, 4 * 2048);
 
     up.run(mix(speech(kRate, 2.1, 3, -26), noise(kRate, 2.1, 2, -50)), 100);
-    EXPECT_NEAR(up.common().fmpWords.comfortDb_q15 / 32768.0, floor_db, 4);
+    EXPECT_NEAR(up.common().fmpWords.comfortDbQ15 / 32768.0, floor_db, 4);
     up.run(tone(kRate, 0.05, 700, -26), 100);
-    EXPECT_GT(up.common().fmpWords.speechToFloor_q11, 30 * 2048);
+    EXPECT_GT(up.common().fmpWords.speechToFloorQ11, 30 * 2048);
 }
 
 TEST(Fmp, ThePullDownTakesTheFloorToAWeakerBand)

@@ -69,7 +69,7 @@ void measure_magnitudes(AudioFmpState& state, const AudioCommonState& common, Au
     AudioFmpCalcEngAndMag(para.nrSpectrum, nullptr, para.nrMagnitude, common.nrOutExp, &para);
     if (state.anrOn != 0) {
         AudioFmpCalcEngAndMag(common.mic[0].spectrum, nullptr, para.referenceMagnitude, common.mic[0].exponent, &para);
-        AudioFmpGetNrMag(bin_count(state), common.fmpWork.nrGain_q15, para.referenceMagnitude,
+        AudioFmpGetNrMag(bin_count(state), common.fmpWork.nrGainQ15, para.referenceMagnitude,
                          fmp_tracks(state).weightedSpeech);
     } else {
         std::copy_n(para.nrMagnitude, bin_count(state), para.referenceMagnitude);
@@ -278,8 +278,8 @@ void AudioFmpInterpolateSpeechMag(AudioFmpState* state, AudioCommonState* common
 
     const int32_t comfort_db_q15 = smoothed_level_db_q15(*state, comfort_level, &state->comfortPower);
     const int32_t speech_db_q15 = smoothed_level_db_q15(*state, speech_magnitude, &state->speechPower);
-    common->fmpWords.comfortDb_q15 = comfort_db_q15;
-    common->fmpWords.speechToFloor_q11 = (speech_db_q15 - comfort_db_q15) >> 4;
+    common->fmpWords.comfortDbQ15 = comfort_db_q15;
+    common->fmpWords.speechToFloorQ11 = (speech_db_q15 - comfort_db_q15) >> 4;
 }
 
 void fmp_track_floor(AudioFmpState& state, AudioCommonState& common, AudioFmpStruPara& para)

@@ -79,7 +79,7 @@ bool beam_runs(const AudioHfnrState& state)
 
 void transform(const AudioHfnrState& state, Frame& frame)
 {
-    const int16_t* const window_q15 = fixed_frame::geometry(state.band).analysis30_q15;
+    const int16_t* const window_q15 = fixed_frame::geometry(state.band).analysis30Q15;
     for (int mic = 0; mic < kMics; ++mic) {
         AudioCommonWindowPre(state.windows[mic], window_q15, state.windowLength, state.fftLength, frame.windowed);
         frame.spectra[mic].exponent = Zelvo_hfnr_FFT(state.fftLength, frame.windowed, frame.spectra[mic].words);
@@ -107,11 +107,11 @@ int32_t AudioHfnrInit(AudioHfnrState* state, uint16_t band)
     std::memset(static_cast<void*>(state), 0, kAudioHfnrStateBytes);
     const fixed_frame::Geometry& geometry = fixed_frame::geometry(band);
     state->band = band;
-    state->windowLength = geometry.win30_len;
-    state->frameLength = geometry.frame_len;
-    state->fftLength = geometry.fft_len;
-    state->shortFftLength = geometry.fft_len / 2;
-    state->bins = static_cast<int16_t>(geometry.fft_len / 2 + 1);
+    state->windowLength = geometry.win30Len;
+    state->frameLength = geometry.frameLen;
+    state->fftLength = geometry.fftLen;
+    state->shortFftLength = geometry.fftLen / 2;
+    state->bins = static_cast<int16_t>(geometry.fftLen / 2 + 1);
     state->meanShift = band == kRateIndex16k ? 8 : 7;
     state->steeringDegreesQ5 = kNoAngle;
     std::ranges::fill(state->furtherGainsQ15, kMax16);

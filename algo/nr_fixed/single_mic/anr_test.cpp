@@ -16,7 +16,7 @@ constexpr int kRate = 16000;
 
 std::span<const int16_t> gains_of(TestAnr& anr)
 {
-    return {anr.common().fmpWork.nrGain_q15, 257};
+    return {anr.common().fmpWork.nrGainQ15, 257};
 }
 
 TEST(Anr, GivesItsRecordBackWithoutTheUnusedBits)
@@ -130,9 +130,9 @@ TEST(Anr, FadesOverFromTheTwoMicrophoneGains)
 {
     TestAnr anr;
     anr.run(noise(kRate, 1, 1, -40));
-    std::ranges::fill(g_stAudioNrGain.gains_q15, 20000);
+    std::ranges::fill(g_stAudioNrGain.gainsQ15, 20000);
     g_stAudioNrGain.countdown = 128;
-    g_stAudioNrGain.step_q15 = 256;
+    g_stAudioNrGain.stepQ15 = 256;
     anr.run(noise(kRate, 0.01, 2, -40));
     EXPECT_EQ(g_stAudioNrGain.countdown, 128) << "not without the switch";
 

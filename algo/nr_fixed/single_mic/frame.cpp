@@ -257,7 +257,7 @@ void exchange_uplink_gains(Frame& f, int16_t* hfnr_gains_q15)
     if (f.state.handOverOn != 0) {
         anr_blend_from_two_mic_gains(f.scratch.binGainsQ15, bins);
     }
-    std::copy_n(f.scratch.binGainsQ15, bins, f.common.fmpWork.nrGain_q15);
+    std::copy_n(f.scratch.binGainsQ15, bins, f.common.fmpWork.nrGainQ15);
     if (hfnr_gains_q15 != nullptr) {
         std::copy_n(f.scratch.binGainsQ15, bins, hfnr_gains_q15);
     }

@@ -129,7 +129,7 @@ int16_t Zelvo_ANR_TimePitchPro(AudioAnrState* state, AudioCommonState* common, i
 
     if (for_bandwidth_extension) {
         for (AudioCommonBweWords& words : common->bweWords) {
-            words.periodicity_q15 = periodicity_q15;
+            words.periodicityQ15 = periodicity_q15;
         }
     }
     if (level > 0 && !anr_voiced(*state) && periodicity_q15 > zelvo_anr_period_XcorrThr[level - 1] &&

@@ -134,9 +134,9 @@ void anr_blend_from_two_mic_gains(int16_t* bin_gains_q15, int bins)
     if (left.countdown <= 0) {
         return;
     }
-    const int16_t old_share_q15 = sat16(left.countdown * left.step_q15);
+    const int16_t old_share_q15 = sat16(left.countdown * left.stepQ15);
     for (int k = 0; k < bins; ++k) {
-        bin_gains_q15[k] = sat16(smooth_q15(left.gains_q15[k], bin_gains_q15[k], old_share_q15));
+        bin_gains_q15[k] = sat16(smooth_q15(left.gainsQ15[k], bin_gains_q15[k], old_share_q15));
     }
     --left.countdown;
 }

@@ -254,8 +254,8 @@ void apply_gains(Frame& f)
     const auto energy = [&](const int32_t* bins) {
         return AudioTmnrSumPower64BitFp(bins, kEnergyShift, state.bins + 1);
     };
-    f.common.fmpWork.energyRatio_q15 = std::max(AudioTmnrDiv64BitQ15(energy(f.spectrum), energy(f.main)), 0);
-    std::copy_n(f.gainsQ15, state.bins + 1, g_stAudioNrGain.gains_q15);
+    f.common.fmpWork.energyRatioQ15 = std::max(AudioTmnrDiv64BitQ15(energy(f.spectrum), energy(f.main)), 0);
+    std::copy_n(f.gainsQ15, state.bins + 1, g_stAudioNrGain.gainsQ15);
 
     // The chain lays `nrOut` over the third microphone's spectrum, which isn't needed any more.
     f.common.nrOutExp = kTmnrExponent;

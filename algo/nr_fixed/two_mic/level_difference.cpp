@@ -149,7 +149,7 @@ int32_t TMNR_CalcMagILD(AudioTmnrState* state, const AudioCommonState* common, c
                         int32_t* work)
 {
     TmnrLevels& level = state->level;
-    if (common->agcWord.correlation_q15 <= kMostPauseActivityQ15) {
+    if (common->agcWord.correlationQ15 <= kMostPauseActivityQ15) {
         const int32_t now_q15 = difference_of_q15(tmnr_sum(main, kFirstBin, kLastDifferenceBin),
                                                   tmnr_sum(second, kFirstBin, kLastDifferenceBin));
         level.pauseDifferenceQ15 = follow(level.pauseDifferenceQ15, now_q15, kPauseDifferenceTakeQ31);

@@ -151,7 +151,7 @@ TEST(TmnrSound, At32KhzTheUpperBandLosesItsNoiseAndKeepsAHiss)
 TEST(TmnrSound, NothingThatCameBeforeStopsIt)
 {
     for (const int16_t rate_index : {kRateIndex8k, kRateIndex32k}) {
-        const int rate = fixed_frame::geometry(rate_index).rate_hz;
+        const int rate = fixed_frame::geometry(rate_index).rateHz;
         const Signal loud = noise(rate, 1, 1, 10);
         const Signal words = speech(rate, 1, 2, -20);
         const TwoMics hardships[] = {{silence(rate, 1), {}},

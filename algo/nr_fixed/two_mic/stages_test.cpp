@@ -428,7 +428,7 @@ TEST(TmnrBurst, APopIsKnownByItsSpectrumOrItsShapeAndASyllableIsNone)
         tmnr.after_frame = [&] {
             const int16_t* const first = std::find(tmnr.state().perBin.burst, tmnr.state().perBin.burst + kBins, 1);
             const ptrdiff_t bin = first - tmnr.state().perBin.burst;
-            count += bin < kBins && g_stAudioNrGain.gains_q15[bin] == 1 ? 1 : 0;
+            count += bin < kBins && g_stAudioNrGain.gainsQ15[bin] == 1 ? 1 : 0;
         };
         tmnr.run(from_the_mouth(followed_by(silence(kRate, 1.203), sound), kRate) + room_noise(1.5, -60));
         return count;

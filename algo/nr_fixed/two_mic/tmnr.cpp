@@ -122,9 +122,9 @@ void publish_results(const AudioTmnrState& state, AudioCommonState& common)
     AudioCommonTmnrOut& out = common.tmnrOut;
     out.bypass = state.level.bypass;
     out.friction = state.friction.mainHoldFrames > 0 || state.friction.secondHoldFrames > 0 ? 1 : 0;
-    out.gainSum_q15 = mul_shift(state.gain.sumQ15, zelvo_tmnr_ild_ns_w[state.settings.gainSumWeight], kWeightBits);
-    out.levelRatio_q15 = mul_shift(std::min(state.level.ratioQ15, kLargestReportedRatioQ15),
-                                   zelvo_tmnr_ild_ns_w[state.settings.levelRatioWeight], kWeightBits);
+    out.gainSumQ15 = mul_shift(state.gain.sumQ15, zelvo_tmnr_ild_ns_w[state.settings.gainSumWeight], kWeightBits);
+    out.levelRatioQ15 = mul_shift(std::min(state.level.ratioQ15, kLargestReportedRatioQ15),
+                                  zelvo_tmnr_ild_ns_w[state.settings.levelRatioWeight], kWeightBits);
 }
 
 }  // namespace

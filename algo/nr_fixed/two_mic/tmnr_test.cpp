@@ -146,13 +146,13 @@ TEST(Tmnr, TellsTheAgcTheNoiseAndWhetherTheMouthIsNear)
     EXPECT_NEAR(common.nrPower / 32768.0, -50 + 30, 3);
     EXPECT_NEAR(common.subbandRms[0].totalDb, -50, 7);
     EXPECT_EQ(common.exchangeWords.noiseFlag, 1);
-    EXPECT_NEAR(common.fmpWork.energyRatio_q15 / 32768.0, 0.025, 0.015);
-    EXPECT_NEAR(g_stAudioNrGain.gains_q15[100], 5000, 1200);
+    EXPECT_NEAR(common.fmpWork.energyRatioQ15 / 32768.0, 0.025, 0.015);
+    EXPECT_NEAR(g_stAudioNrGain.gainsQ15[100], 5000, 1200);
 
     // The AGC asks for a gain sum of 15.
-    const auto near = [&] { return common.tmnrOut.gainSum_q15 > fix::qn(15, 15); };
+    const auto near = [&] { return common.tmnrOut.gainSumQ15 > fix::qn(15, 15); };
     EXPECT_LT(tmnr.share_of_frames(room, near), 0.02);
-    EXPECT_NEAR(common.tmnrOut.levelRatio_q15 / 32768.0, 0.5, 0.05);
+    EXPECT_NEAR(common.tmnrOut.levelRatioQ15 / 32768.0, 0.5, 0.05);
     EXPECT_GT(tmnr.share_of_frames(room + from_the_mouth(signals::speech(kRate, 2, 1, -20), kRate), near), 0.6);
 }
 

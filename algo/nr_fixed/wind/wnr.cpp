@@ -61,9 +61,9 @@ int32_t AudioWnrInit(AudioWnrState* state, uint16_t band)
     std::memset(state, 0, kAudioWnrStateBytes[band]);
     const fixed_frame::Geometry& geometry = fixed_frame::geometry(band);
     state->band = static_cast<int16_t>(band);
-    state->windowLength = geometry.win20_len;
-    state->frameLength = geometry.frame_len;
-    state->fftLength = geometry.fft_len;
+    state->windowLength = geometry.win20Len;
+    state->frameLength = geometry.frameLen;
+    state->fftLength = geometry.fftLen;
     Zelvo_WNR_InitMemDetect(state);
     return 0;
 }

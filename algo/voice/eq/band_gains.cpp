@@ -39,7 +39,7 @@ Curve volume_curve(const AudioCommonSubbandRmsState& subbands, int top_bin)
     }
     const int bands = std::clamp(subbands.bandCount, 1, kMostBands);
     for (int band = 0; band < bands; ++band) {
-        curve.add(band + 1 < bands ? subbands.bandEdges[band] : top_bin, subbands.bandGainDb_q15[band]);
+        curve.add(band + 1 < bands ? subbands.bandEdges[band] : top_bin, subbands.bandGainDbQ15[band]);
     }
     return curve;
 }

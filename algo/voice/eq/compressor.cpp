@@ -197,7 +197,7 @@ int32_t AudioDdrcInit(AudioDdrcState* state, uint16_t rate_index)
     state->settings.gateDepthDb = kFirstGateDepthDb;
     state->settings.noiseFall_q31 = kNoiseFallQ31;
     state->hangoverFrames = kFirstHangoverFrames;
-    state->fftLen = fixed_frame::geometry(rate_index).fft_len;
+    state->fftLen = fixed_frame::geometry(rate_index).fftLen;
     Zelvo_D_DRC_compressor_init(&state->gate, &kGatePreset, kGateCurves, kGateEdgesHz, kFirstNoiseDb, state->fftLen);
     Zelvo_D_DRC_compressor_init(&state->ceiling, &kCeilingPreset, kCeilingCurves, kCeilingEdgesHz, kFirstNoiseDb,
                                 state->fftLen);

@@ -87,7 +87,7 @@ void compress(Frame& f, AudioDdrcState* ddrc)
 {
     constexpr int32_t kNoOffsets[kAudioDdrcOffsets] = {};
     const bool voiced = (f.downlink ? f.common.dnPitch : f.common.upPitch).smoothPeak > kVoicedPeakQ15;
-    const int32_t agc_gain = f.downlink ? f.common.eqBweWords.agcGainDb_q10 : f.common.eqWord;
+    const int32_t agc_gain = f.downlink ? f.common.eqBweWords.agcGainDbQ10 : f.common.eqWord;
     Zelvo_D_DRC_Apply(ddrc, f.block, f.exponent, voiced, kNoOffsets, agc_gain, f.work);
 }
 
@@ -223,9 +223,9 @@ int32_t AudioEqFirInit(AudioEqFirState* state, uint16_t rate_index)
     AudioEqFirState& s = *state;
     const fixed_frame::Geometry& geometry = fixed_frame::geometry(index);
     s.rateIndex = index;
-    s.rateHz = geometry.rate_hz;
-    s.frameLen = geometry.frame_len;
-    s.fftLen = geometry.fft_len;
+    s.rateHz = geometry.rateHz;
+    s.frameLen = geometry.frameLen;
+    s.fftLen = geometry.fftLen;
     s.bins = s.fftLen / 2 + 1;
     s.bands = kBandsAtRate[index];
     std::ranges::fill(s.level.gains_q24, kUnityQ24);

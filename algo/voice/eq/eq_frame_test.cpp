@@ -294,7 +294,7 @@ TEST(FixedEq, JoinsTheVolumesBandsAndTheDeessers)
     bands.bandCount = 7;
     for (int band = 0; band < 7; ++band) {
         bands.bandEdges[band] = static_cast<int16_t>(32 * (band + 1));
-        bands.bandGainDb_q15[band] = (9 - 2 * band) * 32768;
+        bands.bandGainDbQ15[band] = (9 - 2 * band) * 32768;
     }
     stages.deesser_on = true;
     stages.before_each_frame = [&] {

@@ -75,7 +75,7 @@ void publish(const AudioAgcState& s, AudioCommonState& common)
     const int32_t gain_db = add32(add32(s.mainGainDb, s.toneCutDb), s.boostDb);
     if (s.downlink) {
         common.dnWords = {.speech = speech, .toneBin = s.toneBin};
-        common.eqBweWords.agcGainDb_q10 = gain_db;
+        common.eqBweWords.agcGainDbQ10 = gain_db;
     } else {
         common.aecBsdWord = speech;
         common.eqWord = gain_db;
@@ -104,11 +104,11 @@ int32_t AudioAgcInit(AudioAgcState* state, uint16_t rate_index, int32_t start_ga
     const fixed_frame::Geometry& geometry = fixed_frame::geometry(rate_index);
     s.rateIndex = rate_index;
     s.downlink = direction != 0;
-    s.fftLen = geometry.fft_len;
-    s.frameLen = geometry.frame_len;
-    s.windowLen = s.downlink ? geometry.win20_len : geometry.win30_len;
-    s.window_q15 = s.downlink ? geometry.sqrt_hann20_q15 : geometry.synthesis30_q15;
-    s.reciprocalWindow_q7 = s.downlink ? geometry.reciprocal20_q7 : geometry.reciprocal30_q7;
+    s.fftLen = geometry.fftLen;
+    s.frameLen = geometry.frameLen;
+    s.windowLen = s.downlink ? geometry.win20Len : geometry.win30Len;
+    s.window_q15 = s.downlink ? geometry.sqrtHann20Q15 : geometry.synthesis30Q15;
+    s.reciprocalWindow_q7 = s.downlink ? geometry.reciprocal20Q7 : geometry.reciprocal30Q7;
     // The last fifth of the downlink's window is too low to be undone.
     s.lookAheadLen = static_cast<int16_t>(s.downlink ? s.frameLen * 4 / 5 : s.frameLen);
 

@@ -203,8 +203,8 @@ bool sounds_like_speech(const AudioAgcState& s, const AudioCommonState& common)
 void decide_on_voice(AudioAgcState& s, const AudioCommonState& common)
 {
     s.slowLevelDb = blend_q31(s.levelDb, s.slowLevelDb, kSlowLevelSmoothingQ31);
-    s.twoMicGainSum_q15 = blend_q31(common.tmnrOut.gainSum_q15, s.twoMicGainSum_q15, kTwoMicSmoothingQ31);
-    s.twoMicLevelRatio_q15 = blend_q31(common.tmnrOut.levelRatio_q15, s.twoMicLevelRatio_q15, kTwoMicSmoothingQ31);
+    s.twoMicGainSum_q15 = blend_q31(common.tmnrOut.gainSumQ15, s.twoMicGainSum_q15, kTwoMicSmoothingQ31);
+    s.twoMicLevelRatio_q15 = blend_q31(common.tmnrOut.levelRatioQ15, s.twoMicLevelRatio_q15, kTwoMicSmoothingQ31);
     if (s.mode == kAudioAgcAdaptive && behind_two_mic_reducer(s, common)) {
         note_first_speech(s, common);
     }
@@ -266,7 +266,7 @@ void AudioAgcVoiceParaCalc(AudioAgcState* state, const AudioCommonState* common,
     measure_magnitudes(spectrum, bins, s.exponent, magnitudes);
     find_tone(s, magnitudes, bins);
     Zelvo_AGC_GetXcorrCoe(state, magnitudes);
-    s.speechToFloorDb_q11 = s.downlink ? kNoSpeechToFloor : common->fmpWords.speechToFloor_q11;
+    s.speechToFloorDb_q11 = s.downlink ? kNoSpeechToFloor : common->fmpWords.speechToFloorQ11;
 
     estimate_output(s);
     decide_on_voice(s, *common);

@@ -135,8 +135,8 @@ TEST(FixedAgc, RaisesItsGainOnlyForTheNearTalker)
 {
     const auto mouth = [](AudioCommonState& c) {
         c.tmnrRan = 1;
-        c.tmnrOut.gainSum_q15 = 20 * 32768;
-        c.tmnrOut.levelRatio_q15 = 2 * 32768;
+        c.tmnrOut.gainSumQ15 = 20 * 32768;
+        c.tmnrOut.levelRatioQ15 = 2 * 32768;
     };
     const struct {
         const char* what;
@@ -146,9 +146,9 @@ TEST(FixedAgc, RaisesItsGainOnlyForTheNearTalker)
         {"one microphone", [](AudioCommonState&) {}, true},
         {"echo", [](AudioCommonState& c) { c.aecDt = 1; }, false},
         {"no pitch", [](AudioCommonState& c) { c.upPitch.rawPeak = 7865; }, false},
-        {"near the floor", [](AudioCommonState& c) { c.fmpWords.speechToFloor_q11 = 6 * 2048; }, false},
+        {"near the floor", [](AudioCommonState& c) { c.fmpWords.speechToFloorQ11 = 6 * 2048; }, false},
         {"from the mouth", mouth, true},
-        {"from afar", [&](AudioCommonState& c) { mouth(c), c.tmnrOut.levelRatio_q15 = 32768; }, false},
+        {"from afar", [&](AudioCommonState& c) { mouth(c), c.tmnrOut.levelRatioQ15 = 32768; }, false},
         {"friction", [&](AudioCommonState& c) { mouth(c), c.tmnrOut.friction = 1; }, false},
     };
     const Signal loud = noise(kRate, 0.6, 1, -15);

@@ -104,7 +104,7 @@ int32_t AudioAveInit(AudioAveState* state, uint16_t rate_index, uint16_t band)
     }
     std::memset(static_cast<void*>(state), 0, sizeof(*state));
     state->rateIndex = static_cast<int16_t>(rate_index);
-    state->frameLen = fixed_frame::geometry(rate_index).frame_len;
+    state->frameLen = fixed_frame::geometry(rate_index).frameLen;
     Zelvo_AVE_InitMemDetect(state);
     return kAudioAveOk;
 }

@@ -122,7 +122,7 @@ void withdraw_ave_gains(AudioCommonState& common)
 {
     AudioCommonSubbandRmsState& levels = common.subbandRms[speaker_of(common)];
     levels.active = 0;
-    std::ranges::fill(levels.bandGainDb_q15, 0);
+    std::ranges::fill(levels.bandGainDbQ15, 0);
 }
 
 extern "C" {
@@ -167,7 +167,7 @@ void Zelvo_AVE_BandGain(AudioAveState* state, AudioCommonSubbandRmsState* levels
     const BandGains wanted_db = wanted_gains_db(*state, *levels, voice != 0);
     for (int band = 0; band < levels->bandCount; ++band) {
         state->bandGainDb[band] = step_towards(state->bandGainDb[band], wanted_db[band], state->tuning.bandStep);
-        levels->bandGainDb_q15[band] = state->bandGainDb[band];
+        levels->bandGainDbQ15[band] = state->bandGainDb[band];
     }
 }
 
@@ -191,7 +191,7 @@ void Zelvo_AVE_Process(AudioAveState* state, AudioCommonState* common, const int
     levels.active = state->aWeightClass >= tuning.lowerClass || state->boostDb != 0 ? 1 : 0;
     Zelvo_AVE_BandGain(state, &levels, levels.voice);
     if (state->holdFrames > 0) {
-        std::ranges::fill(levels.bandGainDb_q15, 0);
+        std::ranges::fill(levels.bandGainDbQ15, 0);
         for_extension.aWeightClass = 0;
     }
 }

@@ -53,7 +53,7 @@ struct Volume {
         }
         std::vector<double> gains_db;
         for (int band = 0; band < levels.bandCount; ++band) {
-            gains_db.push_back(levels.bandGainDb_q15[band] / 32768.0);
+            gains_db.push_back(levels.bandGainDbQ15[band] / 32768.0);
         }
         return gains_db;
     }
@@ -74,7 +74,7 @@ TEST(AdaptiveVolume, FixedModeRampsIn)
     for (const auto& [at, gain] :
          {std::pair{1, 1}, {10, 16}, {100, 301}, {200, 5332}, {250, 20682}, {1000, 250932}, {1500, 393216}}) {
         volume.run(at - std::exchange(frame, at));
-        EXPECT_NEAR(volume.levels.bandGainDb_q15[0], gain, 2) << at;
+        EXPECT_NEAR(volume.levels.bandGainDbQ15[0], gain, 2) << at;
     }
 }
 

@@ -48,7 +48,7 @@ bool noise_asks_for_extension(const AudioBweState& state, const AudioCommonBweWo
     const AudioBweParams& p = state.params;
     return near_end.aWeightClass >= bit_field::get(p.minClassBits, 0, 4) &&
            near_end.highFreqClass >= bit_field::get(p.minClassBits, 4, 4) && near_end.tiltQ20 >= state.minTilt_q20 &&
-           volume.bandGainDb_q15[3] >= p.minBand3BoostDb * 32768 + kLeastBoostDbQ15;
+           volume.bandGainDbQ15[3] >= p.minBand3BoostDb * 32768 + kLeastBoostDbQ15;
 }
 
 void choose_gains(AudioBweState& state, int64_t noise_class)
@@ -207,7 +207,7 @@ int16_t AudioBweApply(AudioBweState* state, AudioCommonState* common, const int3
     double_rate(block, common->eqBweWords, s.block);
     const int32_t exponent = AudioCommonFftPro(s.block, s.block, kFft, s.work);
     if (words.extended == 1) {
-        analyse(*state, frame, s.block, exponent, words.periodicity_q15, common->dnPitch.smoothLag, s.analysis, s.work);
+        analyse(*state, frame, s.block, exponent, words.periodicityQ15, common->dnPitch.smoothLag, s.analysis, s.work);
         shape_image(*state, s.block);
     } else {
         remove_image(s.block);

@@ -98,7 +98,7 @@ int32_t AudioDpgaInit2(AudioDpgaState2* state, uint16_t rate_index)
     if (rate_index > kRateIndex32k) {
         return kDpga2BadRate;
     }
-    state->frameLen = fixed_frame::geometry(rate_index).frame_len;
+    state->frameLen = fixed_frame::geometry(rate_index).frameLen;
     return 0;
 }
 

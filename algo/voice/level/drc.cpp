@@ -88,14 +88,14 @@ int32_t ramp_makeup_q12(const AudioDrcState& s, AudioCommonDrcWords& ramp)
 {
     const int ramp_frames = kShortestMakeupRampFrames + 10 * s.params.makeupRampTens;
     int32_t makeup_q12 = s.makeup_q12;
-    if (ramp_frames >= 1 && ramp.frames <= ramp_frames && ramp.gain_q12 < makeup_q12) {
+    if (ramp_frames >= 1 && ramp.frames <= ramp_frames && ramp.gainQ12 < makeup_q12) {
         if (ramp.frames == 0) {
-            ramp.step_q12 = sat16((makeup_q12 - ramp.gain_q12) / ramp_frames);
+            ramp.stepQ12 = sat16((makeup_q12 - ramp.gainQ12) / ramp_frames);
         }
         ++ramp.frames;
-        makeup_q12 = add16(ramp.gain_q12, ramp.step_q12);
+        makeup_q12 = add16(ramp.gainQ12, ramp.stepQ12);
     }
-    ramp.gain_q12 = sat16(makeup_q12);
+    ramp.gainQ12 = sat16(makeup_q12);
     g_audioDnDrcGain = makeup_q12;
     return makeup_q12;
 }
@@ -137,9 +137,9 @@ int32_t AudioDrcInit(AudioDrcState* state, uint16_t rate_index, int16_t directio
     }
     std::memset(state, 0, sizeof(*state));
     const fixed_frame::Geometry& geometry = fixed_frame::geometry(rate_index);
-    state->rateHz = geometry.rate_hz;
-    state->frameLen = geometry.frame_len;
-    state->fftLen = geometry.fft_len;
+    state->rateHz = geometry.rateHz;
+    state->frameLen = geometry.frameLen;
+    state->fftLen = geometry.fftLen;
     state->direction = direction;
     state->headGuard = state->tailGuard = kGuardWord;
     return kAudioDrcOk;

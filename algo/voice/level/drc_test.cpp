@@ -119,7 +119,7 @@ TEST(FixedDrc, BringsTheDownlinksMakeupInSlowly)
         stages.use(params);
         EXPECT_NEAR(stages.tone_gain_db(300, -40), c.first_db, 0.3);
         EXPECT_NEAR(stages.tone_gain_db(300, -40, 1.2), c.last_db, 0.2);
-        EXPECT_NEAR(stages.common().drcWords.gain_q12, c.word_q12, c.word_q12 == 4866 ? 0 : 16);
+        EXPECT_NEAR(stages.common().drcWords.gainQ12, c.word_q12, c.word_q12 == 4866 ? 0 : 16);
         if (c.direction == kDown) {
             EXPECT_NEAR(20 * std::log10(g_audioDnDrcGain / 4096.0), c.last_db, 0.05);
         }

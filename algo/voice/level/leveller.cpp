@@ -190,7 +190,7 @@ void ZelvoAgcVolEbuInit(AudioAgcVolState* state)
     const Weighting& w = kWeightings[rate_index];
     s.shelf = make_section(w.shelf_b[0], w.shelf_b[1], w.shelf_b[2], w.shelf_a[0], w.shelf_a[1]);
     s.highPass = make_section(kOneQ28, -2 * kOneQ28, kOneQ28, w.high_pass_a[0], w.high_pass_a[1]);
-    s.frameLen = fixed_frame::geometry(rate_index).frame_len;
+    s.frameLen = fixed_frame::geometry(rate_index).frameLen;
     // Each trapezoid's weights and this scale together give the same sum for the same loudness.
     s.momentaryScale_q31 = q31(50.0 / 80) >> rate_index;
     s.shortTermScale_q31 = q31(10.0 / 80) >> rate_index;

@@ -72,8 +72,8 @@ void choose_row(AudioLimiterState& state, const FilterTables (&by_rate)[3], uint
 
 void set_rate(AudioLimiterState& state, int32_t rate_index)
 {
-    state.rate = fixed_frame::geometry(rate_index).rate_hz;
-    state.frameLen = fixed_frame::geometry(rate_index).frame_len;
+    state.rate = fixed_frame::geometry(rate_index).rateHz;
+    state.frameLen = fixed_frame::geometry(rate_index).frameLen;
 }
 
 // Between the parameter record and the state, either way.

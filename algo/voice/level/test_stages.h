@@ -29,7 +29,7 @@ struct Memory {
 struct Stages {
     explicit Stages(Direction way, int16_t rate_index = kRateIndex16k)
         : direction(way),
-          rate(fixed_frame::geometry(rate_index).rate_hz),
+          rate(fixed_frame::geometry(rate_index).rateHz),
           frames(rate_index, kVoiceHandset, fixed_frame::plain_param(1)),
           agc(kAudioAgcStateBytes[rate_index]),
           eq(kAudioEqFirStateBytes[rate_index])
@@ -39,7 +39,7 @@ struct Stages {
         require_ok(AudioEqFirInit(eq.get(), rate_index));
         require_ok(AudioDdrcInit(ddrc.get(), rate_index));
         require_ok(AudioDeesserInit(deesser.get(), rate_index));
-        common().drcWords.gain_q12 = 4096;
+        common().drcWords.gainQ12 = 4096;
     }
 
     AudioCommonState& common() { return *frames.common(); }

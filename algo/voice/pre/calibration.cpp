@@ -83,7 +83,7 @@ int32_t AudioCalibrationInit(AudioCalibrationState* state, int16_t rate_index)
     if (state == nullptr) {
         return kCalibrationNullState;
     }
-    state->rate = fixed_frame::geometry(rate_index).rate_hz;
+    state->rate = fixed_frame::geometry(rate_index).rateHz;
     return kCommonOk;
 }
 
