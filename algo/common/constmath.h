@@ -49,6 +49,16 @@ constexpr double log2(double x)
     return 2 * sum / kLn2;
 }
 
+// ln x for 0 < x <= 2.
+constexpr double log(double x)
+{
+    int halvings = 0;
+    for (; x < 1; x *= 2) {
+        ++halvings;
+    }
+    return (log2(x) - halvings) * kLn2;
+}
+
 // atan(x) for 0 <= x <= 1/2.
 constexpr double atan_small(double x)
 {

@@ -33,16 +33,6 @@ constexpr std::array<int16_t, kFrame> reciprocal_window(const std::array<int16_t
     });
 }
 
-// For 0 < x <= 2.
-constexpr double natural_log(double x)
-{
-    int halvings = 0;
-    for (; x < 1; x *= 2) {
-        ++halvings;
-    }
-    return (constmath::log2(x) - halvings) * constmath::kLn2;
-}
-
 // The amplitude of the A-weighting, but for a constant factor.
 constexpr double a_weighting(double hz)
 {
@@ -147,7 +137,7 @@ constexpr std::array<int16_t, 16> G_AUDIO_COMMON_CN_GAINTAB = {1024, 813, 646, 5
 constexpr std::array<int16_t, 22> G_AUDIO_COMMON_SSPECIND =
     rounded_table<int16_t, 22>([](int i) { return i <= 15 ? 3 * i : 45 + 5 * (i - 15); });
 constexpr std::array<int16_t, 101> G_AUDIO_COMMON_SLOGSPECH =
-    rounded_table<int16_t, 101>([](int i) { return 2048 * natural_log(i == 0 ? 0.0001 : 0.003 * i); });
+    rounded_table<int16_t, 101>([](int i) { return 2048 * constmath::log(i == 0 ? 0.0001 : 0.003 * i); });
 constexpr std::array<std::array<int32_t, 6>, 6> G_AUDIO_COMMON_SUBBANDRMSCOEF = {{
     {17259, 6596, 4083, 2864, 1311, 655},
     {2687, 10931, 11666, 4866, 1638, 983},

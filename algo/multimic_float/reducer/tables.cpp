@@ -8,15 +8,6 @@ namespace {
 
 constexpr int kLikelihoodEntries = 243;
 
-constexpr double natural_log(double x)
-{
-    int octaves = 0;
-    for (; x < 1; x *= 2) {
-        --octaves;
-    }
-    return (octaves + constmath::log2(x)) * constmath::kLn2;
-}
-
 // Of a diffuse field at two microphones 16 cm apart: sin x / x.
 constexpr double diffuse_coherence(int entry)
 {
@@ -55,7 +46,7 @@ constexpr std::array<int16_t, 22> g_AUDIO_MMHF_SSPECIND =
 
 // ln(i / 334), for the entropy.
 constexpr std::array<float, 101> g_AUDIO_MMHF_SLOGSPECH =
-    tabulate<float, 101>([](int i) { return natural_log(i == 0 ? 1e-4 : i / 334.0); });
+    tabulate<float, 101>([](int i) { return constmath::log(i == 0 ? 1e-4 : i / 334.0); });
 
 // The memory of the first quefrencies: the spectral envelope follows at once, the fine
 // structure hardly at all.
