@@ -109,8 +109,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     for (size_t i = changes / 2; i < changes; ++i) {
         change(i);
     }
-    if ((up ? direction.set_up(blob) : direction.set_down(blob)) == 0) {
-        run_frames(direction, config, up, frames);
-    }
+    // A refused set may have got half of the way. Frames may fail then, but nothing worse.
+    up ? direction.set_up(blob) : direction.set_down(blob);
+    run_frames(direction, config, up, frames);
     return 0;
 }

@@ -188,6 +188,25 @@ TEST(VqeSetParam, KeepsToTheChannelsThatInitPrepared)
     EXPECT_EQ(down.set_up(plain_blob()), kVqeNullInstance);
 }
 
+TEST(VqeInit, ARefusedSetLeavesNothingThatCouldRun)
+{
+    // The header is good, so Init gets as far as the modules' records.
+    Blob refused = shaping_blob();
+    refused.fields.agc.gainStepCentiDb = refused.fields.downlink[0].agc.gainStepCentiDb = 0;
+    Direction up = Direction::uplink(), down = Direction::downlink();
+    for (const int slot : {0, 1, kVqeOutputSlot}) {
+        up.frame(slot, 256);
+        down.frame(slot, 256);
+    }
+
+    ASSERT_LT(up.init_up(refused), -kAgcOffset);
+    EXPECT_EQ(up.set_up(plain_blob()), kVqeNotInitialised);
+    EXPECT_EQ(up.apply_up(), kVqeUpApplyNotInitialised);
+    ASSERT_LT(down.init_down(refused), -kAgcOffset);
+    EXPECT_EQ(down.set_down(plain_blob()), kVqeDownNotInitialised);
+    EXPECT_EQ(down.apply_down(), kVqeDownApplyNotInitialised);
+}
+
 TEST(VqeInit, OneHandleHoldsBothDirections)
 {
     VqeMemSize size{};

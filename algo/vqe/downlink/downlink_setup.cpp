@@ -159,8 +159,9 @@ int32_t AudioVqeVoiceDownInit(void* handle, const VqeVoiceParams* params, void* 
     }
     AudioVqeVoiceThreeBandInit(&down.bands);
     down.guard1 = down.guard2 = down.guard3 = down.guard4 = down.guard5 = kGuardWord;
-    down.magic = kInstanceMagic;
-    return AudioVqeVoiceDownSetParamCore(&down, params, channel, &header->bin);
+    const int32_t error = AudioVqeVoiceDownSetParamCore(&down, params, channel, &header->bin);
+    down.magic = error == 0 ? kInstanceMagic : 0;  // the entry layer completes only an instance that was accepted
+    return error;
 }
 
 int32_t AudioVqeVoiceDownSetParam(VqeDownInstance* down, const VqeVoiceParams* params, int32_t channel,

@@ -367,8 +367,9 @@ int32_t AudioVqeVoiceUpInit(void* handle, const VqeVoiceParams* params, void* sc
         return error;
     }
     up.guard1 = up.guard2 = up.guard3 = up.guard4 = up.guard5 = kGuardWord;
-    up.magic = kInstanceMagic;
-    return AudioVqeVoiceUpSetParamCore(&up, params, &header->bin);
+    const int32_t error = AudioVqeVoiceUpSetParamCore(&up, params, &header->bin);
+    up.magic = error == 0 ? kInstanceMagic : 0;  // the entry layer completes only an instance that was accepted
+    return error;
 }
 
 int32_t AudioVqeVoiceUpSetParam(VqeUpInstance* up, const VqeVoiceParams* params, const VqeBinParams* bin)
