@@ -36,7 +36,7 @@ TEST(VoiceParams, AModulesRefusalNamesItAndStopsTheFrames)
         void (*spoil)(Params&);
         uint32_t code;
     } cases[] = {
-        {[](Params& p) { p.dpga.gainDb = 30; }, voice_code(kVoiceDpgaBase, kDpga2GainTooHigh)},
+        {[](Params& p) { p.dpga.gainDb = 30; }, voice_code(kVoiceDpgaBase, kAudioDpgaGainTooHigh)},
         {[](Params& p) { p.fmp.comfortLevel = 0; }, voice_code(kVoiceFmpBase, kFmpLevelOutOfRange)},
         {[](Params& p) { p.agcUp.speechThresholdDb = 0; },
          voice_code(kVoiceAgcUpBase, kAudioAgcSpeechThresholdTooHigh)},
@@ -47,9 +47,9 @@ TEST(VoiceParams, AModulesRefusalNamesItAndStopsTheFrames)
         {[](Params& p) { p.eqUp.gainsDb[0] = 21; }, voice_code(kVoiceEqUpBase, kAudioEqGainOutOfRange)},
         {[](Params& p) { p.eqDn.gainsDb[0] = 21; }, voice_code(kVoiceEqDnBase, kAudioEqGainOutOfRange)},
         {[](Params& p) { p.limiterUp.thresholdDb = 1; },
-         voice_code(kVoiceLimiterUpBase, kFixLimiterThresholdAboveZero)},
+         voice_code(kVoiceLimiterUpBase, kAudioLimiterThresholdAboveZero)},
         {[](Params& p) { p.limiterDn.thresholdDb = 1; },
-         voice_code(kVoiceLimiterDnBase, kFixLimiterThresholdAboveZero)},
+         voice_code(kVoiceLimiterDnBase, kAudioLimiterThresholdAboveZero)},
         {[](Params& p) { p.deesser.strengthDb = 31; }, voice_code(kVoiceDeesserBase, kAudioDeesserTooStrong)},
         {[](Params& p) { p.ddrc.noiseCeilingDb = 1; }, voice_code(kVoiceDdrcBase, kAudioDdrcNoiseCeilingOutOfRange)},
     };

@@ -89,7 +89,7 @@ inline AudioVoiceParams ready_voice_params(uint16_t uplink_bits = 0, uint16_t do
     params.eqUp.equaliseTones = params.eqDn.equaliseTones = params.second.eq.equaliseTones = 1;
     params.dpga.limitDb = 12;
     params.dpga.rampFrames = 1;
-    params.dpga.chanMask = kDpga2Independent;
+    params.dpga.chanMask = kAudioDpgaIndependent;
     params.reducer = ready_reducer_params(uplink_bits);
     params.fmp.comfortLevel = 1;
     params.fmp.pullDown = -1;

@@ -18,8 +18,8 @@ constexpr int kHighestEdgeBin = 1024;
 constexpr int32_t kLargestGainDbQ15 = 80 * 32768;  // its root still fits Q24
 
 struct Segment {
-    int32_t last_bin;
-    int32_t gain_db_q15;
+    int32_t lastBin;
+    int32_t gainDbQ15;
 };
 
 struct Curve {
@@ -55,22 +55,22 @@ CutCurve cut_at_edges(Curve volume, const AudioDeesserState& deesser)
 {
     CutCurve cut;
     for (const Segment& band : volume.all()) {
-        if (cut.first == 0 && deesser.lowerBin <= band.last_bin) {
-            cut.curve.add(deesser.lowerBin, band.gain_db_q15);
+        if (cut.first == 0 && deesser.lowerBin <= band.lastBin) {
+            cut.curve.add(deesser.lowerBin, band.gainDbQ15);
             cut.first = cut.curve.count;
         }
-        if (cut.end == 0 && deesser.upperBin <= band.last_bin) {
-            cut.curve.add(deesser.upperBin, band.gain_db_q15);
+        if (cut.end == 0 && deesser.upperBin <= band.lastBin) {
+            cut.curve.add(deesser.upperBin, band.gainDbQ15);
             cut.end = cut.curve.count;
         }
-        cut.curve.add(band.last_bin, band.gain_db_q15);
+        cut.curve.add(band.lastBin, band.gainDbQ15);
     }
     return cut;
 }
 
 int32_t format_for(std::span<const Segment> segments)
 {
-    return Zelvo_EQ_GetQ_Coe(std::max(std::ranges::max(segments, {}, &Segment::gain_db_q15).gain_db_q15 >> 15, 0));
+    return Zelvo_EQ_GetQ_Coe(std::max(std::ranges::max(segments, {}, &Segment::gainDbQ15).gainDbQ15 >> 15, 0));
 }
 
 int32_t root_gain_q24(int32_t gain_db_q15)
@@ -84,7 +84,7 @@ int32_t root_gain_q24(int32_t gain_db_q15)
 int32_t Zelvo_EQ_Gain_Apply(int32_t* spectrum, int32_t* exponent, AudioEqFirState* state,
                             const AudioCommonSubbandRmsState* subbands, const AudioDeesserState* deesser, int32_t* work)
 {
-    const bool deessing = deesser != nullptr && deesser->gainDb_q15 != 0;
+    const bool deessing = deesser != nullptr && deesser->gainDbQ15 != 0;
     if (subbands->active == 0 && !deessing) {
         return kAudioEqOk;
     }
@@ -94,15 +94,15 @@ int32_t Zelvo_EQ_Gain_Apply(int32_t* spectrum, int32_t* exponent, AudioEqFirStat
     // Only as many segments as there were bands decide the format: a louder one above them clamps.
     const int32_t q = format_for(cut.curve.all().first(volume.count));
     for (int i = cut.first; i < cut.end; ++i) {
-        cut.curve.segments[i].gain_db_q15 = add32(cut.curve.segments[i].gain_db_q15, deesser->gainDb_q15);
+        cut.curve.segments[i].gainDbQ15 = add32(cut.curve.segments[i].gainDbQ15, deesser->gainDbQ15);
     }
 
     int first_bin = 0;
     for (const Segment& segment : cut.curve.all()) {
-        if (segment.last_bin > kHighestEdgeBin) {
+        if (segment.lastBin > kHighestEdgeBin) {
             return kAudioEqSegmentBeyondSpectrum;
         }
-        first_bin = lay_step(work, first_bin, std::min(segment.last_bin, top_bin), root_gain_q24(segment.gain_db_q15));
+        first_bin = lay_step(work, first_bin, std::min(segment.lastBin, top_bin), root_gain_q24(segment.gainDbQ15));
     }
     auto* const response = reinterpret_cast<int16_t*>(work);
     Zelvo_DEQ_Init_Coe_FFT_common(response, work, state->rateHz, q, 0, work);

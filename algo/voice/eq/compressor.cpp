@@ -17,15 +17,15 @@ namespace {
 
 constexpr int kDbQ = 19;
 constexpr int kPowerQ = 27;
-constexpr int32_t kOneDb = 1 << kDbQ;
+constexpr int32_t kOneDbQ19 = 1 << kDbQ;
 constexpr int32_t kUnityQ26 = 1 << 26;
 
 constexpr DdrcKnee knee(int level_db, int gain_db)
 {
-    return {level_db * kOneDb, gain_db * kOneDb};
+    return {level_db * kOneDbQ19, gain_db * kOneDbQ19};
 }
 
-constexpr DdrcPreset kGatePreset = {.strengthPercent = 100, .adaptiveGate = 1, .quietRise_q31 = q31(0.8)};
+constexpr DdrcPreset kGatePreset = {.strengthPercent = 100, .adaptiveGate = 1, .quietRiseQ31 = q31(0.8)};
 constexpr int32_t kGateEdgesHz[] = {400, 800, 1650, 2516, 5516, 0};
 constexpr DdrcCurve kGateCurves[] = {
     {knee(-55, -6), knee(-45, 0), knee(-5, 0), knee(0, -4)},
@@ -36,7 +36,7 @@ constexpr DdrcCurve kGateCurves[] = {
     {knee(-70, -6), knee(-55, 24), knee(-26, 13), knee(0, -13)},
 };
 
-constexpr DdrcPreset kCeilingPreset = {.strengthPercent = 5, .adaptiveGate = 0, .quietRise_q31 = q31(0.9)};
+constexpr DdrcPreset kCeilingPreset = {.strengthPercent = 5, .adaptiveGate = 0, .quietRiseQ31 = q31(0.9)};
 constexpr int32_t kCeilingEdgesHz[] = {300, 1800, 0};
 constexpr DdrcCurve kCeilingCurves[] = {
     {knee(-55, -6), knee(-45, 0), knee(-3, 0), knee(0, 0)},
@@ -60,25 +60,25 @@ constexpr int32_t kPowerReleaseQ31[] = {q31(0.5), q31(0.4)};
 constexpr int32_t kPowerDropQ31 = q31(0.1);  // a fall to this share is followed at once
 constexpr int32_t kLoudRiseQ31 = q31(0.8);
 constexpr int32_t kQuietFallQ31[] = {q31(0.7), q31(0.6)};
-constexpr int32_t kQuietDb = -30 * kOneDb;
+constexpr int32_t kQuietDbQ19 = -30 * kOneDbQ19;
 
 // ---- Noise ----
 constexpr int16_t kFirstHangoverFrames = 20;
 constexpr int16_t kHangoverFrames = 3;
-constexpr int32_t kFirstNoiseDb = -55 * kOneDb;
-constexpr int32_t kFirstNoiseSlopeDb = -5 * kOneDb;  // for each band above the second
-constexpr int32_t kLowestNoiseDb = -70 * kOneDb;
-constexpr int kLowestNoiseCeilingWholeDb = -55;
+constexpr int32_t kFirstNoiseDbQ19 = -55 * kOneDbQ19;
+constexpr int32_t kFirstNoiseSlopeDbQ19 = -5 * kOneDbQ19;  // for each band above the second
+constexpr int32_t kLowestNoiseDbQ19 = -70 * kOneDbQ19;
+constexpr int kLowestNoiseCeilingDb = -55;
 constexpr int32_t kNoiseFallQ31 = q31(0.01);
-constexpr int32_t kLargestNoiseStepDb = 4 * kOneDb;
-constexpr int32_t kSilenceDb = -80 * kOneDb;
-constexpr int32_t kSilenceFallDb = qn(0.7, kDbQ);  // for each frame
+constexpr int32_t kLargestNoiseStepDbQ19 = 4 * kOneDbQ19;
+constexpr int32_t kSilenceDbQ19 = -80 * kOneDbQ19;
+constexpr int32_t kSilenceFallDbQ19 = qn(0.7, kDbQ);  // for each frame
 
 // ---- Gate ----
-constexpr int32_t kFirstGateDepthDb = 6 * kOneDb;
-constexpr int32_t kOpenAboveNoiseDb[] = {10 * kOneDb, 10 * kOneDb, 15 * kOneDb};  // the last for all higher bands
-constexpr int32_t kOpenBelowLoudKneeDb = 5 * kOneDb;
-constexpr int32_t kHighestOpenDb = -10 * kOneDb;
+constexpr int32_t kFirstGateDepthDbQ19 = 6 * kOneDbQ19;
+constexpr int32_t kOpenAboveNoiseDbQ19[] = {10 * kOneDbQ19, 10 * kOneDbQ19, 15 * kOneDbQ19};  // the last for all higher bands
+constexpr int32_t kOpenBelowLoudKneeDbQ19 = 5 * kOneDbQ19;
+constexpr int32_t kHighestOpenDbQ19 = -10 * kOneDbQ19;
 
 int32_t for_band(std::span<const int32_t> values, int band)
 {
@@ -93,30 +93,30 @@ std::span<DdrcBand> bands_of(DdrcCompressor& compressor)
 // Two thirds of the way from the closed gate up.
 int32_t rise_ratio_q31(const DdrcCurve& curve)
 {
-    const int32_t way_db = std::max(sub32(std::max(curve[kLoud].gainDb, 0), curve[kGateClosed].gainDb), kOneDb);
-    return zelvo_common_db2decimal(-mul_round_q31(way_db, q31(2.0 / 3)), 20, kDbQ, 31);
+    const int32_t way_db_q19 = std::max(sub32(std::max(curve[kLoud].gainDbQ19, 0), curve[kGateClosed].gainDbQ19), kOneDbQ19);
+    return zelvo_common_db2decimal(-mul_round_q31(way_db_q19, q31(2.0 / 3)), 20, kDbQ, 31);
 }
 
 void keep_only_gate(DdrcCompressor& c)
 {
     for (DdrcBand& band : bands_of(c)) {
-        band.curve[kGateOpen].gainDb = band.curve[kLoud].gainDb = band.curve[kFullScale].gainDb = 0;
+        band.curve[kGateOpen].gainDbQ19 = band.curve[kLoud].gainDbQ19 = band.curve[kFullScale].gainDbQ19 = 0;
     }
     // The ratios follow a new depth, one band in each frame.
     c.refreshedBand = c.refreshedBand >= c.bandCount ? 1 : c.refreshedBand + 1;
     DdrcBand& band = c.bands[c.refreshedBand - 1];
-    band.riseRatio_q31 = rise_ratio_q31(band.preset);
+    band.riseRatioQ31 = rise_ratio_q31(band.preset);
 }
 
 struct Spectrum {
     const int32_t* bins;
-    int top_bin;
+    int topBin;
     int shift;
 
     int32_t energy(int first_bin, int last_bin) const
     {
-        first_bin = std::clamp(first_bin, 1, top_bin + 1);
-        const int count = std::min(last_bin, top_bin) - first_bin + 1;
+        first_bin = std::clamp(first_bin, 1, topBin + 1);
+        const int count = std::min(last_bin, topBin) - first_bin + 1;
         return high32(shl64(energy2_64(bins + 2 * first_bin, 2 * count), shift));
     }
 };
@@ -136,7 +136,7 @@ int32_t band_energy(const Spectrum& spectrum, int first_bin, int last_bin)
         sum = with_edge(sum, spectrum.energy(first_bin - kEdgeBins, first_bin - 1),
                         spectrum.energy(first_bin - 2 * kEdgeBins, first_bin - kEdgeBins - 1));
     }
-    if (last_bin < spectrum.top_bin) {
+    if (last_bin < spectrum.topBin) {
         sum = with_edge(sum, spectrum.energy(last_bin + 1, last_bin + kEdgeBins),
                         spectrum.energy(last_bin + kEdgeBins + 1, last_bin + 2 * kEdgeBins));
     }
@@ -167,81 +167,81 @@ void Zelvo_D_DRC_calc_bins(DdrcCompressor* compressor, const int32_t* edges_hz, 
 }
 
 void Zelvo_D_DRC_compressor_init(DdrcCompressor* compressor, const DdrcPreset* preset, const DdrcCurve* curves,
-                                 const int32_t* edges_hz, int32_t first_noise_db, int32_t fft_length)
+                                 const int32_t* edges_hz, int32_t first_noise_db_q19, int32_t fft_length)
 {
     DdrcCompressor& c = *compressor;
     c = {};
     c.enabled = preset->strengthPercent > 0;
     c.adaptiveGate = preset->adaptiveGate;
-    c.quietRise_q31 = preset->quietRise_q31;
+    c.quietRiseQ31 = preset->quietRiseQ31;
     Zelvo_D_DRC_calc_bins(compressor, edges_hz, fft_length);
     const int32_t strength_q19 = divide_q(preset->strengthPercent, 100, kDbQ);
     for (int i = 0; i < c.bandCount; ++i) {
         DdrcBand& band = c.bands[i];
         band.preset = curves[i];
         for (DdrcKnee& point : band.preset) {
-            point.gainDb = mul_shift(point.gainDb, strength_q19, kDbQ);
+            point.gainDbQ19 = mul_shift(point.gainDbQ19, strength_q19, kDbQ);
         }
         band.curve = band.preset;
-        band.slope_q26 = divide_q(sub32(band.preset[kLoud].gainDb, band.preset[kGateOpen].gainDb),
-                                  sub32(band.preset[kLoud].levelDb, band.preset[kGateOpen].levelDb), 26);
-        band.riseRatio_q31 = rise_ratio_q31(band.preset);
-        band.gain_q26 = kUnityQ26;
-        band.noiseDb = add32(first_noise_db, std::max(i - 1, 0) * kFirstNoiseSlopeDb);
+        band.slopeQ26 = divide_q(sub32(band.preset[kLoud].gainDbQ19, band.preset[kGateOpen].gainDbQ19),
+                                  sub32(band.preset[kLoud].levelDbQ19, band.preset[kGateOpen].levelDbQ19), 26);
+        band.riseRatioQ31 = rise_ratio_q31(band.preset);
+        band.gainQ26 = kUnityQ26;
+        band.noiseDbQ19 = add32(first_noise_db_q19, std::max(i - 1, 0) * kFirstNoiseSlopeDbQ19);
     }
 }
 
 int32_t AudioDdrcInit(AudioDdrcState* state, uint16_t rate_index)
 {
     std::memset(static_cast<void*>(state), 0, sizeof(*state));
-    state->settings.gateDepthDb = kFirstGateDepthDb;
-    state->settings.noiseFall_q31 = kNoiseFallQ31;
+    state->settings.gateDepthDbQ19 = kFirstGateDepthDbQ19;
+    state->settings.noiseFallQ31 = kNoiseFallQ31;
     state->hangoverFrames = kFirstHangoverFrames;
     state->fftLen = fixed_frame::geometry(rate_index).fftLen;
-    Zelvo_D_DRC_compressor_init(&state->gate, &kGatePreset, kGateCurves, kGateEdgesHz, kFirstNoiseDb, state->fftLen);
-    Zelvo_D_DRC_compressor_init(&state->ceiling, &kCeilingPreset, kCeilingCurves, kCeilingEdgesHz, kFirstNoiseDb,
+    Zelvo_D_DRC_compressor_init(&state->gate, &kGatePreset, kGateCurves, kGateEdgesHz, kFirstNoiseDbQ19, state->fftLen);
+    Zelvo_D_DRC_compressor_init(&state->ceiling, &kCeilingPreset, kCeilingCurves, kCeilingEdgesHz, kFirstNoiseDbQ19,
                                 state->fftLen);
     return kAudioDdrcOk;
 }
 
 int32_t AudioDdrcSetParams(AudioDdrcState* state, const AudioDdrcParams* params)
 {
-    if (params->noiseCeilingDb < kLowestNoiseCeilingWholeDb || params->noiseCeilingDb > 0) {
+    if (params->noiseCeilingDb < kLowestNoiseCeilingDb || params->noiseCeilingDb > 0) {
         return kAudioDdrcNoiseCeilingOutOfRange;
     }
-    state->settings.gateDepthDb = params->gateDepthDb * kOneDb;
-    state->settings.noiseRise_q31 = params->noiseRiseQ10 << 21;
-    state->settings.noiseCeilingDb = params->noiseCeilingDb * kOneDb;
+    state->settings.gateDepthDbQ19 = params->gateDepthDb * kOneDbQ19;
+    state->settings.noiseRiseQ31 = params->noiseRiseQ10 << 21;
+    state->settings.noiseCeilingDbQ19 = params->noiseCeilingDb * kOneDbQ19;
     return kAudioDdrcOk;
 }
 
 int32_t AudioDdrcGetParams(const AudioDdrcState* state, AudioDdrcParams* params)
 {
-    params->gateDepthDb = static_cast<uint8_t>(state->settings.gateDepthDb / kOneDb);
-    params->noiseRiseQ10 = static_cast<uint8_t>(state->settings.noiseRise_q31 >> 21);
-    params->noiseCeilingDb = static_cast<int8_t>(state->settings.noiseCeilingDb / kOneDb);
+    params->gateDepthDb = static_cast<uint8_t>(state->settings.gateDepthDbQ19 / kOneDbQ19);
+    params->noiseRiseQ10 = static_cast<uint8_t>(state->settings.noiseRiseQ31 >> 21);
+    params->noiseCeilingDb = static_cast<int8_t>(state->settings.noiseCeilingDbQ19 / kOneDbQ19);
     return kAudioDdrcOk;
 }
 
 // ---- One band ----
 
-int32_t Zelvo_D_DRC_drc_gain(int32_t level_db, const DdrcKnee* knees)
+int32_t Zelvo_D_DRC_drc_gain(int32_t level_db_q19, const DdrcKnee* knees)
 {
-    if (level_db > 0) {
-        return sub32(knees[kFullScale].gainDb, level_db);
+    if (level_db_q19 > 0) {
+        return sub32(knees[kFullScale].gainDbQ19, level_db_q19);
     }
-    if (level_db <= knees[kGateClosed].levelDb) {
-        return knees[kGateClosed].gainDb;
+    if (level_db_q19 <= knees[kGateClosed].levelDbQ19) {
+        return knees[kGateClosed].gainDbQ19;
     }
     for (int i = 1; i < kDdrcKnees; ++i) {
         const DdrcKnee& from = knees[i - 1];
         const DdrcKnee& to = knees[i];
-        if (level_db <= to.levelDb) {
-            const int32_t share_q30 = divide_q(sub32(level_db, from.levelDb), sub32(to.levelDb, from.levelDb), 30);
-            return add32(from.gainDb, mul_shift(sub32(to.gainDb, from.gainDb), share_q30, 30));
+        if (level_db_q19 <= to.levelDbQ19) {
+            const int32_t share_q30 = divide_q(sub32(level_db_q19, from.levelDbQ19), sub32(to.levelDbQ19, from.levelDbQ19), 30);
+            return add32(from.gainDbQ19, mul_shift(sub32(to.gainDbQ19, from.gainDbQ19), share_q30, 30));
         }
     }
-    return knees[kFullScale].gainDb;
+    return knees[kFullScale].gainDbQ19;
 }
 
 int32_t Zelvo_D_DRC_at_re_update_gain(int32_t wanted_q26, int32_t old_q26, int32_t rise_q31, int32_t fall_q31,
@@ -263,33 +263,33 @@ int32_t Zelvo_D_DRC_pow_at_re_update(int32_t energy, int32_t power, int32_t atta
 
 // ---- A frame ----
 
-void Zelvo_D_DRC_agc_noise_gate_adj(DdrcCompressor* compressor, int32_t depth_db, const int32_t* offsets,
+void Zelvo_D_DRC_agc_noise_gate_adj(DdrcCompressor* compressor, int32_t depth_db_q19, const int32_t* offsets,
                                     int32_t* last_offsets, int32_t level, int32_t* last_level)
 {
     for (int i = 0; i < compressor->bandCount; ++i) {
         DdrcBand& band = compressor->bands[i];
         const int32_t offset = i < kAudioDdrcOffsets ? offsets[i] : 0;
-        band.preset[kGateClosed].gainDb = neg32(depth_db);
-        band.noiseDb = std::max(add32(band.noiseDb, sub32(offset, last_offsets[i])), kLowestNoiseDb);
-        band.noiseDb = add32(band.noiseDb, sub32(level, *last_level));
+        band.preset[kGateClosed].gainDbQ19 = neg32(depth_db_q19);
+        band.noiseDbQ19 = std::max(add32(band.noiseDbQ19, sub32(offset, last_offsets[i])), kLowestNoiseDbQ19);
+        band.noiseDbQ19 = add32(band.noiseDbQ19, sub32(level, *last_level));
         last_offsets[i] = offset;
     }
     *last_level = level;
 }
 
 void Zelvo_D_DRC_noise_estimate(DdrcCompressor* compressor, int32_t rise_q31, int32_t fall_q31, int32_t hangover_frames,
-                                int32_t ceiling_db)
+                                int32_t ceiling_db_q19)
 {
     if (hangover_frames != 0 || compressor->adaptiveGate == 0) {
         return;
     }
     for (DdrcBand& band : bands_of(*compressor)) {
-        const int32_t level_db = zelvo_common_power2dB(band.energy, kPowerQ, kDbQ);
-        const int32_t distance_db = std::min(sub32(level_db, band.noiseDb), kLargestNoiseStepDb);
-        const int32_t step_db = level_db <= kSilenceDb
-                                    ? -kSilenceFallDb
-                                    : mul_round_q31(distance_db, distance_db >= 0 ? rise_q31 : fall_q31);
-        band.noiseDb = std::min(add32(band.noiseDb, step_db), ceiling_db);
+        const int32_t level_db_q19 = zelvo_common_power2dB(band.energy, kPowerQ, kDbQ);
+        const int32_t distance_db_q19 = std::min(sub32(level_db_q19, band.noiseDbQ19), kLargestNoiseStepDbQ19);
+        const int32_t step_db_q19 = level_db_q19 <= kSilenceDbQ19
+                                    ? -kSilenceFallDbQ19
+                                    : mul_round_q31(distance_db_q19, distance_db_q19 >= 0 ? rise_q31 : fall_q31);
+        band.noiseDbQ19 = std::min(add32(band.noiseDbQ19, step_db_q19), ceiling_db_q19);
     }
 }
 
@@ -298,13 +298,13 @@ void Zelvo_D_DRC_adaptive_noise_gate(DdrcCompressor* compressor)
     for (int i = 0; i < compressor->bandCount; ++i) {
         DdrcBand& band = compressor->bands[i];
         DdrcCurve& curve = band.curve = band.preset;
-        const int32_t open_db = std::min({add32(band.noiseDb, for_band(kOpenAboveNoiseDb, i)),
-                                          sub32(curve[kLoud].levelDb, kOpenBelowLoudKneeDb), kHighestOpenDb});
-        const int32_t shift_db = sub32(open_db, curve[kGateOpen].levelDb);
-        if (compressor->adaptiveGate != 0 && shift_db > 0) {
-            curve[kGateClosed].levelDb += shift_db;
-            curve[kGateOpen].levelDb = open_db;
-            curve[kGateOpen].gainDb = add32(curve[kGateOpen].gainDb, mul_shift(shift_db, band.slope_q26, 26));
+        const int32_t open_db_q19 = std::min({add32(band.noiseDbQ19, for_band(kOpenAboveNoiseDbQ19, i)),
+                                          sub32(curve[kLoud].levelDbQ19, kOpenBelowLoudKneeDbQ19), kHighestOpenDbQ19});
+        const int32_t shift_db_q19 = sub32(open_db_q19, curve[kGateOpen].levelDbQ19);
+        if (compressor->adaptiveGate != 0 && shift_db_q19 > 0) {
+            curve[kGateClosed].levelDbQ19 += shift_db_q19;
+            curve[kGateOpen].levelDbQ19 = open_db_q19;
+            curve[kGateOpen].gainDbQ19 = add32(curve[kGateOpen].gainDbQ19, mul_shift(shift_db_q19, band.slopeQ26, 26));
         }
     }
 }
@@ -324,7 +324,7 @@ void Zelvo_D_DRC_band_pow_update(DdrcCompressor* compressor, const int32_t* spec
         band.energy = band_energy(bins, first_bin, band.lastBin);
         band.power = Zelvo_D_DRC_pow_at_re_update(band.energy, band.power, kPowerAttackQ31,
                                                   for_band(kPowerReleaseQ31, i), kPowerDropQ31);
-        band.levelDb = zelvo_common_power2dB(band.power, kPowerQ, kDbQ);
+        band.levelDbQ19 = zelvo_common_power2dB(band.power, kPowerQ, kDbQ);
         first_bin = band.lastBin + 1;
     }
 }
@@ -333,12 +333,12 @@ void Zelvo_D_DRC_calc_gains(DdrcCompressor* compressor)
 {
     for (int i = 0; i < compressor->bandCount; ++i) {
         DdrcBand& band = compressor->bands[i];
-        const int32_t wanted_db = Zelvo_D_DRC_drc_gain(band.levelDb, band.curve.data());
-        const bool quiet = band.levelDb <= kQuietDb;
-        band.gain_q26 = Zelvo_D_DRC_at_re_update_gain(zelvo_common_db2decimal(wanted_db, 20, kDbQ, 26), band.gain_q26,
-                                                      quiet ? compressor->quietRise_q31 : kLoudRiseQ31,
-                                                      quiet ? for_band(kQuietFallQ31, i) : 0, band.riseRatio_q31);
-        band.gainDb = 2 * zelvo_common_power2dB(band.gain_q26, 26, kDbQ);
+        const int32_t wanted_db_q19 = Zelvo_D_DRC_drc_gain(band.levelDbQ19, band.curve.data());
+        const bool quiet = band.levelDbQ19 <= kQuietDbQ19;
+        band.gainQ26 = Zelvo_D_DRC_at_re_update_gain(zelvo_common_db2decimal(wanted_db_q19, 20, kDbQ, 26), band.gainQ26,
+                                                      quiet ? compressor->quietRiseQ31 : kLoudRiseQ31,
+                                                      quiet ? for_band(kQuietFallQ31, i) : 0, band.riseRatioQ31);
+        band.gainDbQ19 = 2 * zelvo_common_power2dB(band.gainQ26, 26, kDbQ);
     }
 }
 
@@ -349,8 +349,8 @@ void Zelvo_D_DRC_compressor_pre(const int32_t* spectrum, int32_t exponent, DdrcC
     if (compressor->enabled == 0) {
         return;
     }
-    Zelvo_D_DRC_noise_estimate(compressor, settings->noiseRise_q31, settings->noiseFall_q31, hangover_frames,
-                               settings->noiseCeilingDb);
+    Zelvo_D_DRC_noise_estimate(compressor, settings->noiseRiseQ31, settings->noiseFallQ31, hangover_frames,
+                               settings->noiseCeilingDbQ19);
     Zelvo_D_DRC_adaptive_noise_gate(compressor);
     if (scale_q26 == 0) {
         keep_only_gate(*compressor);
@@ -368,7 +368,7 @@ void Zelvo_D_DRC_compressor_post_fliter(int32_t* spectrum, const DdrcCompressor*
     int first_bin = 0;
     for (int i = 0; i < compressor->bandCount; ++i) {
         const DdrcBand& band = compressor->bands[i];
-        first_bin = lay_step(work, first_bin, band.lastBin, Zelvo_EQ_FIR_get_gain(band.gainDb, kDbQ));
+        first_bin = lay_step(work, first_bin, band.lastBin, Zelvo_EQ_FIR_get_gain(band.gainDbQ19, kDbQ));
     }
     auto* const response_q13 = reinterpret_cast<int16_t*>(work + kGainWords);
     Zelvo_DEQ_Init_Coe_FFT_common(response_q13, work, fft_length * 8000 / 256, kAdaptiveQ, 0, work + kGainWords);
@@ -387,7 +387,7 @@ int32_t Zelvo_D_DRC_Apply(AudioDdrcState* state, int32_t* spectrum, int32_t expo
         s.lastLevel = level;
     }
     s.hangoverFrames = voiced != 0 ? kHangoverFrames : std::max<int16_t>(s.hangoverFrames - 1, 0);
-    Zelvo_D_DRC_agc_noise_gate_adj(&s.gate, s.settings.gateDepthDb, offsets, s.lastOffsets, level, &s.lastLevel);
+    Zelvo_D_DRC_agc_noise_gate_adj(&s.gate, s.settings.gateDepthDbQ19, offsets, s.lastOffsets, level, &s.lastLevel);
 
     // Both measure the spectrum as it came.
     Zelvo_D_DRC_compressor_pre(spectrum, exponent, &s.gate, voiced, 0, &s.settings, s.hangoverFrames, s.fftLen, work);

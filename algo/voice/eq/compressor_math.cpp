@@ -55,7 +55,7 @@ void Zelvo_D_DRC_compressor_post(int32_t* spectrum, const DdrcCompressor* compre
     int32_t gains_q26[kDdrcMaxBands] = {};
     for (int band = 0; band < compressor->bandCount; ++band) {
         last_bins[band] = sat16(compressor->bands[band].lastBin);
-        gains_q26[band] = compressor->bands[band].gain_q26;
+        gains_q26[band] = compressor->bands[band].gainQ26;
     }
     Zelvo_D_DRC_apply_gains(spectrum, last_bins, gains_q26, compressor->bandCount, fft_length);
 }

@@ -44,7 +44,7 @@ TEST(FixedCompressor, LaysItsBandsAndMeasuresFullScaleAtEveryRate)
         }
         EXPECT_EQ(bins, last_bins[rate_index]);
         EXPECT_NEAR(compressor.tone_gain_db(1200, sine_with_peak(-0.1)), 0, 0.2);
-        EXPECT_NEAR(compressor.gate().bands[2].levelDb / kOneDb, -0.1, 0.1);
+        EXPECT_NEAR(compressor.gate().bands[2].levelDbQ19 / kOneDb, -0.1, 0.1);
     }
 }
 
@@ -55,7 +55,7 @@ TEST(FixedCompressor, BothHalvesPullDownABandAboveFullScale)
         compressor.use(steady_agc(20));
         const double gain_db = compressor.tone_gain_db(1200, sine_with_peak(excess_db - 20));
         const int measured_db = std::min(excess_db, 12);
-        EXPECT_NEAR(compressor.gate().bands[2].levelDb / kOneDb, measured_db, 0.1);
+        EXPECT_NEAR(compressor.gate().bands[2].levelDbQ19 / kOneDb, measured_db, 0.1);
         EXPECT_NEAR(gain_db, 20 - 2 * measured_db, 0.5);
     }
 }
@@ -75,13 +75,13 @@ TEST(FixedCompressor, LearnsTheNoiseOnlyWithoutVoiceAndUpToItsCeiling)
 {
     const struct {
         bool voiced;
-        int8_t ceiling_db;
-        double gain_db;
+        int8_t ceilingDb;
+        double gainDbQ19;
     } cases[] = {{false, 0, -12}, {true, 0, 0}, {false, -55, 0}};
     for (const auto& [voiced, ceiling_db, gain_db] : cases) {
         Compressor compressor({12, 100, ceiling_db});
         const int32_t peak = voiced ? 10000 : 0;
-        compressor.before_each_frame = [&] { compressor.common().dnPitch.smoothPeak = peak; };
+        compressor.beforeEachFrame = [&] { compressor.common().dnPitch.smoothPeak = peak; };
         EXPECT_NEAR(compressor.tone_gain_db(1200, -38, 1.5), gain_db, 1) << voiced << +ceiling_db;
         EXPECT_NEAR(compressor.tone_gain_db(1200, -15, 0.08), 0, 0.3);
     }
@@ -95,8 +95,8 @@ TEST(FixedCompressor, MovesTheNoiseWithTheGainsBeforeIt)
     int32_t last_level = 1 << 19;
     for (int frame = 0; frame < 2; ++frame) {
         Zelvo_D_DRC_agc_noise_gate_adj(&compressor.gate(), 0, offsets, last_offsets, 4 << 19, &last_level);
-        EXPECT_EQ(compressor.gate().bands[0].noiseDb / kOneDb, -50);
-        EXPECT_EQ(compressor.gate().bands[1].noiseDb / kOneDb, -67);
+        EXPECT_EQ(compressor.gate().bands[0].noiseDbQ19 / kOneDb, -50);
+        EXPECT_EQ(compressor.gate().bands[1].noiseDbQ19 / kOneDb, -67);
     }
 }
 
@@ -118,7 +118,7 @@ TEST(FixedCompressor, CanLayItsOwnGainsWithoutADesign)
 {
     Compressor compressor({0, 0, 0});
     DdrcCompressor& gate = compressor.gate();
-    gate.bands[2].gain_q26 = 1 << 25;  // bins 27 to 53
+    gate.bands[2].gainQ26 = 1 << 25;  // bins 27 to 53
     for (const int16_t enabled : {0, 1}) {
         gate.enabled = enabled;
         std::vector<int32_t> spectrum(514, 10000);

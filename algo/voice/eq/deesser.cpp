@@ -27,10 +27,10 @@ constexpr int32_t kBandFollowQ31 = q31(0.1);     // weight of the new gain and e
 constexpr int32_t kGainDecayQ15 = q15(0.9);      // for each frame after the sound
 
 struct AtRate {
-    int third_octaves;
-    int energy_shift;  // brings a band's energy to Q62
-    int highest_step;  // of the band's centre
-    int32_t top_bin;
+    int thirdOctaves;
+    int energyShift;  // brings a band's energy to Q62
+    int highestStep;  // of the band's centre
+    int32_t topBin;
 };
 constexpr AtRate kAtRate[] = {{22, 20, 172, 128}, {25, 18, 210, 256}, {kThirdOctaves, 16, kBarkSteps - 1, 512}};
 
@@ -38,15 +38,15 @@ std::array<int32_t, kThirdOctaves> third_octave_levels_db(const AudioDeesserStat
                                                           int32_t exponent, int32_t* magnitudes)
 {
     const AtRate& rate = kAtRate[s.rateIndex];
-    const int bins = zelvo_deesser_indexBandsFreq[rate.third_octaves] + 1;
+    const int bins = zelvo_deesser_indexBandsFreq[rate.thirdOctaves] + 1;
     AudioCommonQuickAmplitude(spectrum, static_cast<uint32_t>(bins), neg32(exponent), magnitudes);
-    AudioCommonVecMul(magnitudes, magnitudes, s.inputGain_q15, 15, bins);
+    AudioCommonVecMul(magnitudes, magnitudes, s.inputGainQ15, 15, bins);
 
     std::array<int32_t, kThirdOctaves> levels_db{};
-    for (int band = 0; band < rate.third_octaves; ++band) {
+    for (int band = 0; band < rate.thirdOctaves; ++band) {
         const int first = zelvo_deesser_indexBandsFreq[band];
         const int64_t energy = energy2_64(magnitudes + first, zelvo_deesser_indexBandsFreq[band + 1] - first + 1);
-        const int32_t energy_q30 = high32(shl64(energy, rate.energy_shift));
+        const int32_t energy_q30 = high32(shl64(energy, rate.energyShift));
         levels_db[band] = (10 * AudioCommonLlog10(energy_q30, 30) + kEnergyToLevelDbQ11) >> 11;
     }
     return levels_db;
@@ -74,37 +74,37 @@ int32_t centre_bin(const AudioDeesserState& s, const int32_t* shares_q15)
         highest = kLowestDeciBark + 7 * std::max(highest - kLowestDeciBark, 0) / 2;  // the parameter is stretched
     }
     const int step = std::max<int>(sharpest, s.params.lowestDeciBark);
-    return zelvo_deesser_bark2Hz[std::min({step, highest, kAtRate[s.rateIndex].highest_step})];
+    return zelvo_deesser_bark2Hz[std::min({step, highest, kAtRate[s.rateIndex].highestStep})];
 }
 
 void place_band(AudioDeesserState& s, int32_t centre)
 {
     const int32_t lower = std::max(centre - s.params.halfWidthBins, kLowestBin);
-    const int32_t upper = std::min(centre + s.params.halfWidthBins, kAtRate[s.rateIndex].top_bin);
+    const int32_t upper = std::min(centre + s.params.halfWidthBins, kAtRate[s.rateIndex].topBin);
     s.lowerBin = s.sibilant ? blend_q31(lower, s.lowerBin, kBandFollowQ31) : lower;
     s.upperBin = s.sibilant ? blend_q31(upper, s.upperBin, kBandFollowQ31) : upper;
 }
 
 void set_gain(AudioDeesserState& s, int32_t threshold_q15)
 {
-    const int32_t excess_q15 = divide_q(sub32(s.sharpness_q15, threshold_q15), threshold_q15, 15);
+    const int32_t excess_q15 = divide_q(sub32(s.sharpnessQ15, threshold_q15), threshold_q15, 15);
     const int32_t wanted_db_q15 = sat32(-int64_t{excess_q15} * s.params.strengthDb);
-    s.gainDb_q15 = s.firstFrame ? wanted_db_q15 : blend_q31(wanted_db_q15, s.lastGainDb_q15, kBandFollowQ31);
-    s.lastGainDb_q15 = s.gainDb_q15;
+    s.gainDbQ15 = s.firstFrame ? wanted_db_q15 : blend_q31(wanted_db_q15, s.lastGainDbQ15, kBandFollowQ31);
+    s.lastGainDbQ15 = s.gainDbQ15;
 }
 
 void decide(AudioDeesserState& s, const int32_t* shares_q15)
 {
-    const int32_t release_q15 = s.threshold_q15 - kHysteresisQ15;
-    const bool sharp = s.sharpness_q15 > s.threshold_q15;
-    const bool sibilant = sharp || (s.sibilant && s.sharpness_q15 >= release_q15);
+    const int32_t release_q15 = s.thresholdQ15 - kHysteresisQ15;
+    const bool sharp = s.sharpnessQ15 > s.thresholdQ15;
+    const bool sibilant = sharp || (s.sibilant && s.sharpnessQ15 >= release_q15);
     if (sibilant) {
         place_band(s, centre_bin(s, shares_q15));
-        set_gain(s, sharp ? s.threshold_q15 : release_q15);
+        set_gain(s, sharp ? s.thresholdQ15 : release_q15);
     } else {
         // Rounded towards 0 dB, so that it gets there and the equaliser can rest.
-        s.gainDb_q15 = -scale_q15(neg32(s.gainDb_q15), kGainDecayQ15);
-        s.lastGainDb_q15 = 0;
+        s.gainDbQ15 = -scale_q15(neg32(s.gainDbQ15), kGainDecayQ15);
+        s.lastGainDbQ15 = 0;
     }
     s.sibilant = sibilant;
 }
@@ -121,8 +121,8 @@ int32_t AudioDeesserInit(AudioDeesserState* state, uint16_t rate_index)
         return kAudioDeesserBadRate;
     }
     state->rateIndex = rate_index;
-    state->threshold_q15 = kFirstThresholdQ15;
-    state->inputGain_q15 = kFirstInputGainQ15;
+    state->thresholdQ15 = kFirstThresholdQ15;
+    state->inputGainQ15 = kFirstInputGainQ15;
     state->firstFrame = true;
     return kAudioDeesserOk;
 }
@@ -148,8 +148,8 @@ int32_t AudioDeesserSetParams(AudioDeesserState* state, const AudioDeesserParams
         return kAudioDeesserBarksOutOfOrder;
     }
     state->params = *params;
-    state->inputGain_q15 = params->inputGainQ8 << 7;
-    state->threshold_q15 = (128 + params->sharpnessAboveOneQ7) << 8;
+    state->inputGainQ15 = params->inputGainQ8 << 7;
+    state->thresholdQ15 = (128 + params->sharpnessAboveOneQ7) << 8;
     return kAudioDeesserOk;
 }
 
@@ -184,7 +184,7 @@ int32_t Zelvo_DEESSER_Apply(const int32_t* spectrum, const int32_t* exponent, Au
     const int32_t loudness_q15 =
         loudness_pattern(third_octave_levels_db(s, spectrum, *exponent, magnitudes), pattern_q15);
     const int32_t now_q15 = sharpness_q15(pattern_q15, loudness_q15, shares_q15);
-    s.sharpness_q15 = s.firstFrame ? now_q15 : blend_q31(s.sharpness_q15, now_q15, kSharpnessKeepQ31);
+    s.sharpnessQ15 = s.firstFrame ? now_q15 : blend_q31(s.sharpnessQ15, now_q15, kSharpnessKeepQ31);
     decide(s, shares_q15);
     s.firstFrame = false;
     return kAudioDeesserOk;

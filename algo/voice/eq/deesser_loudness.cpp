@@ -81,37 +81,37 @@ int32_t corrected_lowest_q15(int32_t loudness_q15)
 // ---- The pattern, drawn from the bottom up ----
 
 struct Pen {
-    int32_t* pattern_q15;  // entry k lies at step k + 1
+    int32_t* patternQ15;  // entry k lies at step k + 1
     int step = 0;
-    int32_t loudness_q15 = 0;
+    int32_t loudnessQ15 = 0;
     int range = kLoudnessRanges - 1;
-    int32_t area_q15 = 0;
+    int32_t areaQ15 = 0;
 };
 
 // A line from where the pen stands; it writes over the last line's end.
 void draw(Pen& pen, int end_step, int32_t end_q15, int32_t slope_q15)
 {
     for (int step = std::max(pen.step, 1); step <= end_step; ++step) {
-        pen.pattern_q15[step - 1] = pen.loudness_q15 - tenth_of(int64_t{step - pen.step} * slope_q15);
+        pen.patternQ15[step - 1] = pen.loudnessQ15 - tenth_of(int64_t{step - pen.step} * slope_q15);
     }
-    pen.area_q15 = add32(pen.area_q15, tenth_of((end_step - pen.step) * (int64_t{pen.loudness_q15} + end_q15) / 2));
+    pen.areaQ15 = add32(pen.areaQ15, tenth_of((end_step - pen.step) * (int64_t{pen.loudnessQ15} + end_q15) / 2));
     if (end_q15 == zelvo_deesser_RNS[pen.range]) {
         pen.range = std::min(pen.range + 1, kLoudnessRanges - 1);
     }
     pen.step = end_step;
-    pen.loudness_q15 = end_q15;
+    pen.loudnessQ15 = end_q15;
 }
 
 void draw_core(Pen& pen, int32_t core_q15, int band_end)
 {
-    if (core_q15 > pen.loudness_q15) {
+    if (core_q15 > pen.loudnessQ15) {
         // The lowest range begins at 0, so there always is one.
         pen.range = 0;
         while (zelvo_deesser_RNS[pen.range] > core_q15) {
             ++pen.range;
         }
     }
-    pen.loudness_q15 = core_q15;
+    pen.loudnessQ15 = core_q15;
     draw(pen, band_end, core_q15, 0);
 }
 
@@ -120,13 +120,13 @@ void draw_slope(Pen& pen, int32_t core_q15, int band_end, int group)
 {
     const int32_t slope_q15 = zelvo_deesser_USL[pen.range][group];
     const int32_t goal_q15 = std::max(zelvo_deesser_RNS[pen.range], core_q15);
-    const int64_t barks_q15 = divide_q(pen.loudness_q15 - goal_q15, slope_q15, 15);
+    const int64_t barks_q15 = divide_q(pen.loudnessQ15 - goal_q15, slope_q15, 15);
     const int32_t steps = std::max(sat32(shr_round64(10 * barks_q15, 15)), 1);
     const int room = band_end - pen.step;
     if (steps <= room) {
         draw(pen, pen.step + steps, goal_q15, slope_q15);
     } else {
-        draw(pen, band_end, pen.loudness_q15 - tenth_of(int64_t{room} * slope_q15), slope_q15);
+        draw(pen, band_end, pen.loudnessQ15 - tenth_of(int64_t{room} * slope_q15), slope_q15);
     }
 }
 
@@ -153,14 +153,14 @@ int32_t loudness_pattern(const std::array<int32_t, kThirdOctaves>& levels_db, in
         }
         const int band_end = zelvo_deesser_ZUP[band] >> 15;
         while (pen.step < band_end) {
-            if (core_q15 >= pen.loudness_q15) {
+            if (core_q15 >= pen.loudnessQ15) {
                 draw_core(pen, core_q15, band_end);
             } else {
                 draw_slope(pen, core_q15, band_end, std::clamp(band - 1, 0, kSlopeGroups - 1));
             }
         }
     }
-    return rounded_total_q15(pen.area_q15);
+    return rounded_total_q15(pen.areaQ15);
 }
 
 }  // namespace fixed_deesser

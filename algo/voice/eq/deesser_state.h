@@ -11,13 +11,13 @@ struct AudioDeesserState {
     bool firstFrame;
     bool sibilant;
     int32_t rateIndex;
-    int32_t inputGain_q15;
-    int32_t threshold_q15;  // acum, as is the sharpness
-    int32_t sharpness_q15;
-    int32_t lastGainDb_q15;  // 0 after a frame that wasn't sibilant
+    int32_t inputGainQ15;
+    int32_t thresholdQ15;  // acum, as is the sharpness
+    int32_t sharpnessQ15;
+    int32_t lastGainDbQ15;  // 0 after a frame that wasn't sibilant
 
     // For the equaliser: this gain, 0 dB at most, on the bins above the lower one up to the upper one.
-    int32_t gainDb_q15;
+    int32_t gainDbQ15;
     int32_t lowerBin;
     int32_t upperBin;
 };

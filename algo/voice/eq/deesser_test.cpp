@@ -76,7 +76,7 @@ TEST(FixedDeesser, LowersOnlyTheSharpBandAndLetsGoAgain)
 {
     Deesser d;
     EXPECT_NEAR(d.tone_gain_db(1000, -20), 0, 0.1);
-    EXPECT_NEAR(d.state().sharpness_q15 / 32768.0, 1, 0.15);  // the definition of one acum
+    EXPECT_NEAR(d.state().sharpnessQ15 / 32768.0, 1, 0.15);  // the definition of one acum
 
     EXPECT_LT(d.tone_gain_db(5200, -25, 0.5), -4);
     EXPECT_LT(d.state().lowerBin, 5200 / 31.25);
@@ -84,10 +84,10 @@ TEST(FixedDeesser, LowersOnlyTheSharpBandAndLetsGoAgain)
 
     // The attenuation is still there, but not at 1 kHz.
     EXPECT_NEAR(d.tone_gain_db(1000, -20, 0.06), 0, 0.1);
-    EXPECT_LT(d.state().gainDb_q15, -32768);
+    EXPECT_LT(d.state().gainDbQ15, -32768);
     d.play(silence(kRate, 1.2));
-    EXPECT_EQ(d.state().sharpness_q15, 0);
-    EXPECT_EQ(d.state().gainDb_q15, 0);
+    EXPECT_EQ(d.state().sharpnessQ15, 0);
+    EXPECT_EQ(d.state().gainDbQ15, 0);
 }
 
 TEST(FixedDeesser, HoldsOnBelowItsThresholdOnlyWhileTheSoundLasts)
@@ -95,7 +95,7 @@ TEST(FixedDeesser, HoldsOnBelowItsThresholdOnlyWhileTheSoundLasts)
     Deesser d;
     const Signal nearly_sharp = tone(kRate, 0.2, 1850, -25);
     d.play(nearly_sharp);
-    ASSERT_NEAR(d.state().sharpness_q15 / 32768.0, 1.6, 0.14);
+    ASSERT_NEAR(d.state().sharpnessQ15 / 32768.0, 1.6, 0.14);
     EXPECT_FALSE(d.state().sibilant);
     d.play(followed_by(tone(kRate, 0.1, 5200, -25), nearly_sharp));
     EXPECT_TRUE(d.state().sibilant);
@@ -106,8 +106,8 @@ TEST(FixedDeesser, HoldsOnBelowItsThresholdOnlyWhileTheSoundLasts)
 TEST(FixedDeesser, KeepsItsBandWithinTheParametersAndTheSpectrum)
 {
     const struct {
-        int16_t rate_index;
-        uint8_t deci_bark;
+        int16_t rateIndex;
+        uint8_t deciBark;
         int32_t lower, upper;
     } cases[] = {{kRateIndex16k, 150, 78, 98},
                  {kRateIndex16k, 128, 64, 73},

@@ -45,14 +45,14 @@ constexpr int kTiltCornerBin = 16;  // 500 Hz
 constexpr int kQuietestFlattenedExponent = 18;
 constexpr int32_t kWhisper = 1;  // in the AGC's word; other values but 0 are a soft voice
 
-constexpr int32_t kOneDb = 2048;
-constexpr int32_t kEighthDb = 256;
+constexpr int32_t kOneDbQ11 = 2048;
+constexpr int32_t kEighthDbQ11 = 256;
 constexpr int32_t kUnityQ12 = 4096;
 
 struct Octaves {
-    std::span<const int32_t> edges_hz;
-    std::span<const int16_t> first_bins;
-    std::span<const int16_t> bin_counts;
+    std::span<const int32_t> edgesHz;
+    std::span<const int16_t> firstBins;
+    std::span<const int16_t> binCounts;
 };
 
 Octaves octaves_of(const AudioEqFirState& s)
@@ -65,13 +65,13 @@ Octaves octaves_of(const AudioEqFirState& s)
 
 void design_from(AudioEqFirState& s, int32_t* work)
 {
-    Zelvo_DEQ_Init_Coe_FFT_common(arrays_of(s).adaptiveResponse_q13, work, s.rateHz, kAdaptiveQ,
+    Zelvo_DEQ_Init_Coe_FFT_common(arrays_of(s).adaptiveResponseQ13, work, s.rateHz, kAdaptiveQ,
                                   s.dynamic.tuning.tapShift, work + kGainWords);
 }
 
 void apply_response(int32_t* spectrum, int32_t* exponent, AudioEqFirState& s)
 {
-    Zelvo_DEQ_FIR_Filter(spectrum, arrays_of(s).adaptiveResponse_q13, s.bins);
+    Zelvo_DEQ_FIR_Filter(spectrum, arrays_of(s).adaptiveResponseQ13, s.bins);
     *exponent += kAdaptiveQ - 15;
 }
 
@@ -80,14 +80,14 @@ void apply_response(int32_t* spectrum, int32_t* exponent, AudioEqFirState& s)
 void forget_levels(DynamicEq& d)
 {
     for (int i = 0; i < kAudioEqTargets; ++i) {
-        d.levelsDb[i] = d.tuning.targetsEighthDb[i] * kEighthDb;
+        d.levelsDbQ11[i] = d.tuning.targetsEighthDb[i] * kEighthDbQ11;
     }
 }
 
 void accept_voice(DynamicEq& d)
 {
     d.voicedFrames = d.unvoicedFrames = 0;
-    d.referencePitchBins = shr_round32(d.pitchBins_q5, 5);
+    d.referencePitchBins = shr_round32(d.pitchBinsQ5, 5);
 }
 
 void trace_pause(DynamicEq& d)
@@ -106,7 +106,7 @@ void trace_voice(DynamicEq& d, int32_t pitch_bins_q5)
     d.unvoicedFrames = 0;
     d.redesign = false;
     const int32_t weight_q15 = divide_q(1, d.voicedFrames, 31) >> 16;
-    d.pitchBins_q5 = (d.pitchBins_q5 * 32767 + (pitch_bins_q5 - d.pitchBins_q5) * weight_q15) >> 15;
+    d.pitchBinsQ5 = (d.pitchBinsQ5 * 32767 + (pitch_bins_q5 - d.pitchBinsQ5) * weight_q15) >> 15;
 
     const bool other =
         d.referencePitchBins != 0 && std::abs((pitch_bins_q5 >> 5) - d.referencePitchBins) >= kOtherPitchBins;
@@ -114,7 +114,7 @@ void trace_voice(DynamicEq& d, int32_t pitch_bins_q5)
     // Once only, so that the new voice can be learnt.
     if (d.otherPitchFrames == kOtherPitchFrames) {
         forget_levels(d);
-        d.pitchBins_q5 = kFirstPitchBinsQ5;
+        d.pitchBinsQ5 = kFirstPitchBinsQ5;
         d.voicedFrames = 0;
     }
 }
@@ -123,32 +123,32 @@ void learn_levels(AudioEqFirState& s, const int32_t* spectrum, int32_t exponent)
 {
     DynamicEq& d = s.dynamic;
     const Octaves octaves = octaves_of(s);
-    int32_t levels_db[kOctaves] = {};
+    int32_t levels_db_q11[kOctaves] = {};
     for (int i = 0; i < d.octaves; ++i) {
-        const int32_t power_q24 = Zelvo_EQ_FIR_get_POWER(spectrum + 2 * octaves.first_bins[i], exponent, s.fftLen,
-                                                         octaves.bin_counts[i], s.blockLen, &s);
-        levels_db[i] = 10 * AudioCommonLlog10(power_q24, 24);
+        const int32_t power_q24 = Zelvo_EQ_FIR_get_POWER(spectrum + 2 * octaves.firstBins[i], exponent, s.fftLen,
+                                                         octaves.binCounts[i], s.blockLen, &s);
+        levels_db_q11[i] = 10 * AudioCommonLlog10(power_q24, 24);
     }
-    const int32_t mean_db = std::accumulate(levels_db, levels_db + d.octaves, 0) / d.octaves;
+    const int32_t mean_db_q11 = std::accumulate(levels_db_q11, levels_db_q11 + d.octaves, 0) / d.octaves;
     const int64_t weight_q15 = d.tuning.smoothingQ9 * 64;
     for (int i = 0; i < d.octaves; ++i) {
-        const int32_t level_db = sat32(d.levelsDb[i] + (((levels_db[i] - mean_db - d.levelsDb[i]) * weight_q15) >> 15));
-        if (std::abs(d.tuning.targetsEighthDb[i] * kEighthDb - level_db) > d.tuning.maxDeviationDb * kOneDb) {
+        const int32_t level_db_q11 = sat32(d.levelsDbQ11[i] + (((levels_db_q11[i] - mean_db_q11 - d.levelsDbQ11[i]) * weight_q15) >> 15));
+        if (std::abs(d.tuning.targetsEighthDb[i] * kEighthDbQ11 - level_db_q11) > d.tuning.maxDeviationDb * kOneDbQ11) {
             return;
         }
-        d.levelsDb[i] = level_db;
+        d.levelsDbQ11[i] = level_db_q11;
     }
 }
 
 // Each pause goes half the way.
 int8_t next_gain_db(DynamicEq& d, int octave)
 {
-    const int32_t lack_db = d.tuning.targetsEighthDb[octave] * kEighthDb - d.levelsDb[octave];
-    const int32_t correction_db = d.correctionsDb[octave] = sat16(shr_round32(lack_db + d.correctionsDb[octave], 1));
-    const int32_t dead_db = d.tuning.deadZoneDb * kOneDb;
-    const int32_t limit_db = d.tuning.limitDb * kOneDb;
-    const int32_t beyond_db = correction_db - std::clamp(correction_db, -dead_db, dead_db);
-    return static_cast<int8_t>(shr_round32(std::clamp(beyond_db, -limit_db, limit_db), 11));
+    const int32_t lack_db_q11 = d.tuning.targetsEighthDb[octave] * kEighthDbQ11 - d.levelsDbQ11[octave];
+    const int32_t correction_db_q11 = d.correctionsDbQ11[octave] = sat16(shr_round32(lack_db_q11 + d.correctionsDbQ11[octave], 1));
+    const int32_t dead_db_q11 = d.tuning.deadZoneDb * kOneDbQ11;
+    const int32_t limit_db_q11 = d.tuning.limitDb * kOneDbQ11;
+    const int32_t beyond_db_q11 = correction_db_q11 - std::clamp(correction_db_q11, -dead_db_q11, dead_db_q11);
+    return static_cast<int8_t>(shr_round32(std::clamp(beyond_db_q11, -limit_db_q11, limit_db_q11), 11));
 }
 
 void redesign(AudioEqFirState& s, int32_t* work)
@@ -159,9 +159,9 @@ void redesign(AudioEqFirState& s, int32_t* work)
     for (int i = 0; i < d.octaves; ++i) {
         gains_db[i] = next_gain_db(d, i);
     }
-    Zelvo_DEQ_FreqPnt_Gain_Sqrt(work, gains_db, octaves_of(s).edges_hz.data(), d.octaves, 0, 0, 0);
+    Zelvo_DEQ_FreqPnt_Gain_Sqrt(work, gains_db, octaves_of(s).edgesHz.data(), d.octaves, 0, 0, 0);
     design_from(s, work);
-    s.whisper.designedTilt_q12 = 0;
+    s.whisper.designedTiltQ12 = 0;
 }
 
 // ---- Whisper EQ. Its gains go into the design as roots, so they act twice. ----
@@ -179,7 +179,7 @@ void flatten(WhisperEq& whisper, const int32_t* spectrum, int32_t exponent, int 
     const int32_t makeup_q10 = divide_q(bins * kUnityQ12, AudioCommonSum32Vec(cuts_q12, bins), 10);
     for (int k = 0; k < bins; ++k) {
         const int64_t wanted_q12 = (int64_t{makeup_q10} * cuts_q12[k]) >> 10;
-        int16_t& gain_q12 = whisper.flattening_q12[k];
+        int16_t& gain_q12 = whisper.flatteningQ12[k];
         gain_q12 = sat16(gain_q12 + (((wanted_q12 - gain_q12) * kFlatteningSmoothingQ10) >> 10));
         gains_q24[k] = gain_q12 * kUnityQ12;
     }
@@ -201,7 +201,7 @@ int32_t Zelvo_DEQ_SetParams(AudioEqFirState* state, const AudioEqFirParams* para
     DynamicEq& d = state->dynamic;
     WhisperEq& whisper = state->whisper;
     const AudioEqFirTuning tuning = unpack_eq_params(*params);
-    d.octaves = static_cast<int16_t>(octaves_of(*state).edges_hz.size());
+    d.octaves = static_cast<int16_t>(octaves_of(*state).edgesHz.size());
     if (tuning.dynamic.maxDeviationDb > kLargestDeviationDb) {
         return kAudioEqDeviationTooLarge;
     }
@@ -213,11 +213,11 @@ int32_t Zelvo_DEQ_SetParams(AudioEqFirState* state, const AudioEqFirParams* para
     }
     d.tuning = tuning.dynamic;
     forget_levels(d);
-    std::ranges::fill(d.correctionsDb, 0);
+    std::ranges::fill(d.correctionsDbQ11, 0);
     whisper.tuning = tuning.whisper;
-    whisper.tilt_q12 = kUnityQ12;
-    whisper.designedTilt_q12 = 0;
-    std::ranges::fill(whisper.flattening_q12, kUnityQ12);
+    whisper.tiltQ12 = kUnityQ12;
+    whisper.designedTiltQ12 = 0;
+    std::ranges::fill(whisper.flatteningQ12, kUnityQ12);
     return kAudioEqOk;
 }
 
@@ -256,7 +256,7 @@ int32_t Zelvo_DEQ_Apply(int32_t* spectrum, int32_t* exponent, AudioEqFirState* s
 {
     AudioEqFirState& s = *state;
     Zelvo_DEQ_Pitch_Trace(state, common);
-    if (s.rateIndex == kRateIndex32k || s.dynamic.octaves != std::ssize(octaves_of(s).edges_hz)) {
+    if (s.rateIndex == kRateIndex32k || s.dynamic.octaves != std::ssize(octaves_of(s).edgesHz)) {
         return kAudioEqOctavesOfOtherRate;
     }
     if (s.dynamic.voiced) {
@@ -280,9 +280,9 @@ void Zelvo_DEQwisper_Apply(int32_t* spectrum, int32_t* exponent, AudioEqFirState
     const int32_t talker = static_cast<int16_t>(common->agcGainWord);
     const bool flattening = whisper.tuning.flatten && talker == kWhisper && *exponent <= kQuietestFlattenedExponent;
     const int32_t wanted_q12 = wanted_tilt_q12(whisper.tuning, talker != 0);
-    whisper.tilt_q12 += ((wanted_q12 - whisper.tilt_q12) * kTiltSmoothingQ10) >> 10;
+    whisper.tiltQ12 += ((wanted_q12 - whisper.tiltQ12) * kTiltSmoothingQ10) >> 10;
 
-    if (flattening || whisper.tilt_q12 != whisper.designedTilt_q12) {
+    if (flattening || whisper.tiltQ12 != whisper.designedTiltQ12) {
         int32_t* const gains_q24 = work;
         if (flattening) {
             flatten(whisper, spectrum, *exponent, s.bins, gains_q24);
@@ -291,10 +291,10 @@ void Zelvo_DEQwisper_Apply(int32_t* spectrum, int32_t* exponent, AudioEqFirState
         }
         const int end = whisper.tuning.cutLows ? kTiltCornerBin : s.bins;
         for (int k = whisper.tuning.cutLows ? 0 : kTiltCornerBin; k < end; ++k) {
-            gains_q24[k] = whisper.tilt_q12 * (gains_q24[k] >> 12);
+            gains_q24[k] = whisper.tiltQ12 * (gains_q24[k] >> 12);
         }
         design_from(s, work);
-        whisper.designedTilt_q12 = flattening ? 0 : whisper.tilt_q12;
+        whisper.designedTiltQ12 = flattening ? 0 : whisper.tiltQ12;
     }
     apply_response(spectrum, exponent, s);
 }
@@ -305,9 +305,9 @@ int32_t Zelvo_DEQ_Dynanic_BandRange(AudioEqFirState* state)
     DynamicEq& d = state->dynamic;
     if (state->rateIndex != kRateIndex32k) {
         const Octaves octaves = octaves_of(*state);
-        std::ranges::copy(octaves.first_bins, d.firstBins);
-        std::ranges::copy(octaves.bin_counts, d.binCounts);
-        std::ranges::copy(octaves.edges_hz, d.edgesHz);
+        std::ranges::copy(octaves.firstBins, d.firstBins);
+        std::ranges::copy(octaves.binCounts, d.binCounts);
+        std::ranges::copy(octaves.edgesHz, d.edgesHz);
     }
     const int16_t shift = sat16(std::min(2 * d.referencePitchBins - d.firstBins[1], kLargestOctaveShiftBins));
     for (int i = 1; i < d.octaves; ++i) {

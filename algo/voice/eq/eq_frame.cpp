@@ -228,7 +228,7 @@ int32_t AudioEqFirInit(AudioEqFirState* state, uint16_t rate_index)
     s.fftLen = geometry.fftLen;
     s.bins = s.fftLen / 2 + 1;
     s.bands = kBandsAtRate[index];
-    std::ranges::fill(s.level.gains_q24, kUnityQ24);
+    std::ranges::fill(s.level.gainsQ24, kUnityQ24);
     s.headGuard = s.guard = kGuardWord;
     std::memcpy(reinterpret_cast<uint8_t*>(state) + tail_guard_offset(s), &kGuardWord, sizeof(kGuardWord));
     return kAudioEqOk;
@@ -252,8 +252,8 @@ int32_t Zelvo_EQ_FIR_Init_Coe(AudioEqFirState* state, int32_t* work)
     Zelvo_DEQ_FreqPnt_Gain_Sqrt(work, s.gainsDb, Zelvo_EQ_FIR_Band.data(), s.bands, s.rangeLowHz, s.rangeHighHz,
                                 s.rangeGainDb);
     Zelvo_DEQ_Init_Coe_FFT_common(arrays.staticResponse, work, s.rateHz, s.staticQ, 0, work);
-    std::fill_n(arrays.adaptiveResponse_q13, s.bins, kFlatQ13);
-    s.whisper.designedTilt_q12 = 0;
+    std::fill_n(arrays.adaptiveResponseQ13, s.bins, kFlatQ13);
+    s.whisper.designedTiltQ12 = 0;
     return kAudioEqOk;
 }
 

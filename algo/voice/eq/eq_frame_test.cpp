@@ -22,7 +22,7 @@ std::vector<int32_t> frame_of_block(Stages& stages, int32_t sample)
 {
     std::vector<int32_t> block(3 * stages.frames.frame_len(), sample);
     require_ok(AudioEqFirApply(stages.eq.get(), &stages.common(), nullptr, nullptr, block.data(), block.data(),
-                               stages.eq_on, 0, -1, stages.direction, nullptr, stages.frames.scratch()));
+                               stages.eqOn, 0, -1, stages.direction, nullptr, stages.frames.scratch()));
     block.resize(stages.frames.frame_len());
     return block;
 }
@@ -146,8 +146,8 @@ TEST(FixedEq, FlatBandsOnlyDelay)
 {
     const struct {
         Direction direction;
-        uint8_t extra_ms;
-        int delay_ms;
+        uint8_t extraMs;
+        int delayMs;
     } cases[] = {{kUp, 2, 1}, {kDown, 0, 2}, {kDown, 2, 4}};
     for (const auto& [direction, extra_ms, delay_ms] : cases) {
         for (const int16_t rate_index : kRateIndexes) {
@@ -185,7 +185,7 @@ TEST(FixedEq, SwitchesOnAndOffWithoutABurstOrAHole)
     Stages steady(kUp);
     steady.use(AudioEqFirTuning{});
     for (int frame = 0; frame < 12; ++frame) {
-        steady.eq_on = frame < 6;
+        steady.eqOn = frame < 6;
         const auto [low, high] = std::ranges::minmax(frame_of_block(steady, 1000));
         EXPECT_TRUE(frame < 4 || (low >= 2900 && high <= 3100)) << frame << ": " << low << " " << high;
     }
@@ -196,7 +196,7 @@ TEST(FixedEq, SwitchesOnAndOffWithoutABurstOrAHole)
         const Signal piece = tone(kRate, 0.05, 1000, -20);
         stages.play(piece);
         for (const bool on : {false, true, false}) {
-            stages.eq_on = on;
+            stages.eqOn = on;
             const Signal out = stages.play(piece);
             for (size_t at = 0; at < out.size(); at += 16) {
                 // The two delays differ, so for a moment the blocks overlap more or less than they should.
@@ -214,10 +214,10 @@ TEST(FixedEq, ForgetsWhatRangBeforeItWasSwitchedOff)
         tuning.gainsDb[8] = 20;
         stages.use(tuning);
         for (const int32_t sample : {20000, 20000, 20000, 0, 0, 0}) {
-            stages.eq_on = sample != 0;
+            stages.eqOn = sample != 0;
             frame_of_block(stages, sample);
         }
-        stages.eq_on = true;
+        stages.eqOn = true;
         for (int frame = 0; frame < 3; ++frame) {
             EXPECT_EQ(frame_of_block(stages, 0), std::vector(160, 0)) << direction << " " << frame;
         }
@@ -296,10 +296,10 @@ TEST(FixedEq, JoinsTheVolumesBandsAndTheDeessers)
         bands.bandEdges[band] = static_cast<int16_t>(32 * (band + 1));
         bands.bandGainDbQ15[band] = (9 - 2 * band) * 32768;
     }
-    stages.deesser_on = true;
-    stages.before_each_frame = [&] {
+    stages.deesserOn = true;
+    stages.beforeEachFrame = [&] {
         AudioDeesserState& deesser = *stages.deesser.get();
-        deesser.gainDb_q15 = -8 * 32768;
+        deesser.gainDbQ15 = -8 * 32768;
         deesser.lowerBin = 112;
         deesser.upperBin = 176;
     };
@@ -310,7 +310,7 @@ TEST(FixedEq, JoinsTheVolumesBandsAndTheDeessers)
     EXPECT_GT(bands.totalPowA, 1000);  // the far end was measured for the next gains
 
     // A de-esser that is switched off leaves no attenuation behind.
-    stages.deesser_on = false;
+    stages.deesserOn = false;
     EXPECT_NEAR(stages.tone_gain_db(4500, -20), 1, 0.3);
 
     bands.bandEdges[5] = 1025;
@@ -331,7 +331,7 @@ struct DynamicEqTest : testing::Test {
         tuning.dynamic.deadZoneDb = 1;
         tuning.dynamic.limitDb = 4;
         stages.use(tuning);
-        stages.before_each_frame = [this] {
+        stages.beforeEachFrame = [this] {
             stages.common().dnPitch.smoothPeak = lag != 0 ? 10000 : 0;
             stages.common().dnPitch.smoothLag = lag;
         };
@@ -376,12 +376,12 @@ TEST_F(DynamicEqTest, StartsAgainForAnotherVoiceAndDisbelievesWhatIsFarOff)
     EXPECT_EQ(std::tuple(state.binCounts[0], state.edgesHz[0], state.firstBins[5], state.binCounts[5]),
               std::tuple(12, 375, 183, 74));
     talk(0.1, 32, 8);
-    EXPECT_LT(state.levelsDb[2], 1 * 2048);
+    EXPECT_LT(state.levelsDbQ11[2], 1 * 2048);
 
     talk(1.2, 32, 32);
     stages.play(silence(kRate, 0.4));
     EXPECT_NEAR(state.referencePitchBins, 16, 1);
-    EXPECT_NEAR(state.levelsDb[2] / 2048.0, 23.5, 0.5);
+    EXPECT_NEAR(state.levelsDbQ11[2] / 2048.0, 23.5, 0.5);
 }
 
 TEST(WhisperEq, TiltsWhileTheAgcHearsASoftTalker)
@@ -474,7 +474,7 @@ TEST(LevelEq, StaysInsideTheSpectrumWithARegionFarAboveIt)
     Stages stages(kDown, kRateIndex8k);
     stages.use(tuning);
     auto* const beyond = static_cast<int32_t*>(stages.frames.scratch()) + 8216 / 4;  // the AGC uses more than the EQ
-    stages.before_each_frame = [&] { std::fill_n(beyond, 1000, 7); };
+    stages.beforeEachFrame = [&] { std::fill_n(beyond, 1000, 7); };
     EXPECT_GT(stages.tone_gain_db(1500, -29), 4);
     EXPECT_EQ(std::count(beyond, beyond + 1000, 7), 1000);
 }

@@ -17,12 +17,12 @@ constexpr int kWhisperBins = 260;
 struct DynamicEq {
     AudioDynamicEqTuning tuning;
     int16_t octaves;
-    int16_t correctionsDb[kOctaves];
-    int32_t levelsDb[kAudioEqTargets];  // re the mean of the octaves
+    int16_t correctionsDbQ11[kOctaves];
+    int32_t levelsDbQ11[kAudioEqTargets];  // re the mean of the octaves
 
     bool voiced;
     bool redesign;
-    int32_t pitchBins_q5;  // mean distance of the harmonics
+    int32_t pitchBinsQ5;  // mean distance of the harmonics
     int32_t referencePitchBins;
     int32_t voicedFrames;
     int32_t unvoicedFrames;
@@ -36,16 +36,16 @@ struct DynamicEq {
 
 struct WhisperEq {
     AudioWhisperEqTuning tuning;
-    int32_t tilt_q12;
-    int32_t designedTilt_q12;  // the response holds this tilt and nothing else; 0 when it doesn't
-    int16_t flattening_q12[kWhisperBins];
+    int32_t tiltQ12;
+    int32_t designedTiltQ12;  // the response holds this tilt and nothing else; 0 when it doesn't
+    int16_t flatteningQ12[kWhisperBins];
 };
 
 // out = slope * level + intercept, from `above` up. Levels are quarters of a dB.
 struct CurveSegment {
     int32_t above;
-    int32_t slope_q12;
-    int32_t intercept_q12;
+    int32_t slopeQ12;
+    int32_t interceptQ12;
 };
 
 struct Region {
@@ -60,7 +60,7 @@ struct LevelEq {
     Region regions[kAudioEqRegions];
     int32_t holdFrames;
     int16_t activity;  // the noise reducer's word of this frame
-    int32_t gains_q24[kMaxBins];
+    int32_t gainsQ24[kMaxBins];
 };
 
 }  // namespace fixed_eq
@@ -103,7 +103,7 @@ namespace fixed_eq {
 // The arrays behind the record.
 struct Arrays {
     int16_t* staticResponse;
-    int16_t* adaptiveResponse_q13;  // of the dynamic or the whisper EQ
+    int16_t* adaptiveResponseQ13;  // of the dynamic or the whisper EQ
     int16_t* compensationResponse;
     // What the blocks before this one still add, from this frame's start on. With a frame L and the
     // uplink's extension G they hold 2L + 2G, L + 2G and 2G words, one after the other.

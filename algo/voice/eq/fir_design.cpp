@@ -35,8 +35,8 @@ constexpr std::array<int16_t, 160> Zelvo_EQ_FIR_swin_32k = rising_window_q14<160
 namespace {
 
 struct Design {
-    int16_t fft_len;
-    std::span<const int16_t> window_q14;
+    int16_t fftLen;
+    std::span<const int16_t> windowQ14;
 };
 
 Design design_at(int32_t rate)
@@ -76,13 +76,13 @@ int32_t Zelvo_DEQ_Init_Coe_FFT_common(int16_t* out, const int32_t* gains_q24, in
                                       int16_t tap_shift, int32_t* work)
 {
     const Design design = design_at(rate);
-    const int top_bin = design.fft_len / 2;
-    int32_t* const fft_work = work + design.fft_len + 2;
+    const int top_bin = design.fftLen / 2;
+    int32_t* const fft_work = work + design.fftLen + 2;
 
     centred_spectrum(gains_q24, top_bin, work);
-    AudioCommonIfftPro(work, work, design.fft_len, 5, fft_work);
-    window_taps(work, top_bin, design.window_q14, tap_shift);
-    const int32_t exponent = AudioCommonFftPro(work, work, design.fft_len, fft_work);
+    AudioCommonIfftPro(work, work, design.fftLen, 5, fft_work);
+    window_taps(work, top_bin, design.windowQ14, tap_shift);
+    const int32_t exponent = AudioCommonFftPro(work, work, design.fftLen, fft_work);
 
     // The powers are in Q32 times 4^exponent. They wait behind the spectrum, and are copied as bytes:
     // `out` may lie over it.

@@ -193,7 +193,7 @@ int32_t Zelvo_AEQ_Gain_Calc_LogDomain(int32_t level_quarter_db, int32_t region, 
     const auto& segments = state->level.regions[region].segments;
     for (auto segment = std::rbegin(segments); segment != std::rend(segments); ++segment) {
         if (level_quarter_db > segment->above) {
-            const int64_t out_q12 = int64_t{segment->slope_q12} * level_quarter_db + segment->intercept_q12;
+            const int64_t out_q12 = int64_t{segment->slopeQ12} * level_quarter_db + segment->interceptQ12;
             *active = 1;
             return Zelvo_EQ_FIR_get_gain(sat32(shr_round64(out_q12, 12) - level_quarter_db), 2);
         }
@@ -212,12 +212,12 @@ int32_t Zelvo_AEQ_Apply(int32_t* spectrum, const int32_t* exponent, AudioEqFirSt
     if (level.holdFrames == 0) {
         return kAudioEqOk;
     }
-    smooth_gains(level.gains_q24, work, s.bins);
+    smooth_gains(level.gainsQ24, work, s.bins);
     if (level.params.onlyWhileActive == 1 && level.activity == 0) {
         return kAudioEqOk;
     }
     auto* const response_q13 = reinterpret_cast<int16_t*>(work);
-    Zelvo_DEQ_Init_Coe_FFT_common(response_q13, level.gains_q24, s.rateHz, kAdaptiveQ, 0, work);
+    Zelvo_DEQ_Init_Coe_FFT_common(response_q13, level.gainsQ24, s.rateHz, kAdaptiveQ, 0, work);
     Zelvo_DEQ_FIR_Filter_Q(spectrum, response_q13, kAdaptiveQ, s.bins);
     return kAudioEqOk;
 }

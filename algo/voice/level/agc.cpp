@@ -15,8 +15,8 @@ using namespace fixed_agc;
 namespace {
 
 constexpr int16_t kRestoreAfterFrames = 150;
-constexpr int32_t kFirstPauseOutputDb = db_q10(-40);
-constexpr int32_t kFirstNoiseDb = db_q10(-80);
+constexpr int32_t kFirstPauseOutputDbQ10 = db_q10(-40);
+constexpr int32_t kFirstNoiseDbQ10 = db_q10(-80);
 constexpr int32_t kFirstLongTermCorrelationQ15 = 19660;  // 0.6
 constexpr int32_t kSpeechCorrelationQ15 = q15(0.5);
 constexpr int kCompensationTopDb = -15;
@@ -28,7 +28,7 @@ enum HfnrPlace : int16_t { kHfnrAfterAnalysis = 0, kHfnrBeforeAnalysis = 1 };
 NoiseLine make_noise_line(const AudioAgcTuning& tuning, int32_t top_quarter_db)
 {
     const int32_t width_db = tuning.lowerNoiseKneeDb - tuning.upperNoiseKneeDb;
-    return {.noiseDb = kFirstNoiseDb, .slopeDb = width_db < 0 ? divide_q(top_quarter_db, width_db, 8) : 0};
+    return {.noiseDbQ10 = kFirstNoiseDbQ10, .slopeDbQ10 = width_db < 0 ? divide_q(top_quarter_db, width_db, 8) : 0};
 }
 
 void restart_counters(AudioAgcState& s)
@@ -51,34 +51,34 @@ void apply_hfnr_gains_at(HfnrPlace place, const AudioAgcState& s, const int16_t*
 }
 
 // A quarter of what the loudspeaker's peaks lack, in whole dB.
-int32_t volume_compensation_db(const AudioAgcState& s, const AudioCommonState& common)
+int32_t volume_compensation_db_q10(const AudioAgcState& s, const AudioCommonState& common)
 {
     if (!s.downlink || !s.tuning.volumeCompensation) {
         return 0;
     }
     const int32_t lack_db_q8 = (kCompensationTopDb - s.tuning.compensationBelowDb) * 256 - common.dnPeakSmooth;
-    return std::clamp(lack_db_q8 >> 10, 0, 2 * s.tuning.compensationCeiling + 1) * kOneDb;
+    return std::clamp(lack_db_q8 >> 10, 0, 2 * s.tuning.compensationCeiling + 1) * kOneDbQ10;
 }
 
-int32_t linear_gain_q10(int32_t gain_db)
+int32_t linear_gain_q10(int32_t gain_db_q10)
 {
-    const int32_t decades_q15 = sat32((int64_t{abs32(gain_db)} * 819) >> 9);
+    const int32_t decades_q15 = sat32((int64_t{abs32(gain_db_q10)} * 819) >> 9);
     const int32_t amplitude_q15 = exp10_q15(decades_q15);
-    return gain_db >= 0 ? shr_round32(amplitude_q15, 5) : divide_q(32768, amplitude_q15, 10);
+    return gain_db_q10 >= 0 ? shr_round32(amplitude_q15, 5) : divide_q(32768, amplitude_q15, 10);
 }
 
 void publish(const AudioAgcState& s, AudioCommonState& common)
 {
     common.agcByte = s.tuning.volumeCompensation;
-    common.agcWord = {s.correlation_q15, s.longTermCorrelation_q15};
-    const bool speech = s.voice && s.correlation_q15 >= kSpeechCorrelationQ15;
-    const int32_t gain_db = add32(add32(s.mainGainDb, s.toneCutDb), s.boostDb);
+    common.agcWord = {s.correlationQ15, s.longTermCorrelationQ15};
+    const bool speech = s.voice && s.correlationQ15 >= kSpeechCorrelationQ15;
+    const int32_t gain_db_q10 = add32(add32(s.mainGainDbQ10, s.toneCutDbQ10), s.boostDbQ10);
     if (s.downlink) {
         common.dnWords = {.speech = speech, .toneBin = s.toneBin};
-        common.eqBweWords.agcGainDbQ10 = gain_db;
+        common.eqBweWords.agcGainDbQ10 = gain_db_q10;
     } else {
         common.aecBsdWord = speech;
-        common.eqWord = gain_db;
+        common.eqWord = gain_db_q10;
     }
 }
 
@@ -86,12 +86,12 @@ void publish(const AudioAgcState& s, AudioCommonState& common)
 
 int32_t agc_main_gain_db_q10(const AudioAgcState* state)
 {
-    return state->mainGainDb;
+    return state->mainGainDbQ10;
 }
 
 int32_t agc_applied_gain_q10(const AudioAgcState* state)
 {
-    return state->lastGain_q10;
+    return state->lastGainQ10;
 }
 
 int32_t AudioAgcInit(AudioAgcState* state, uint16_t rate_index, int32_t start_gain_db_q10, uint16_t direction)
@@ -107,15 +107,15 @@ int32_t AudioAgcInit(AudioAgcState* state, uint16_t rate_index, int32_t start_ga
     s.fftLen = geometry.fftLen;
     s.frameLen = geometry.frameLen;
     s.windowLen = s.downlink ? geometry.win20Len : geometry.win30Len;
-    s.window_q15 = s.downlink ? geometry.sqrtHann20Q15 : geometry.synthesis30Q15;
-    s.reciprocalWindow_q7 = s.downlink ? geometry.reciprocal20Q7 : geometry.reciprocal30Q7;
+    s.windowQ15 = s.downlink ? geometry.sqrtHann20Q15 : geometry.synthesis30Q15;
+    s.reciprocalWindowQ7 = s.downlink ? geometry.reciprocal20Q7 : geometry.reciprocal30Q7;
     // The last fifth of the downlink's window is too low to be undone.
     s.lookAheadLen = static_cast<int16_t>(s.downlink ? s.frameLen * 4 / 5 : s.frameLen);
 
-    std::ranges::fill(s.levelHistoryDb, kSilenceDb);
-    s.pauseOutputDb = kFirstPauseOutputDb;
-    s.lastGain_q10 = kUnityGainQ10;
-    s.startGainDb = start_gain_db_q10;
+    std::ranges::fill(s.levelHistoryDbQ10, kSilenceDbQ10);
+    s.pauseOutputDbQ10 = kFirstPauseOutputDbQ10;
+    s.lastGainQ10 = kUnityGainQ10;
+    s.startGainDbQ10 = start_gain_db_q10;
     s.headGuard = s.historyGuard = s.overlapGuard = kGuardWord;
     std::ranges::fill(s.tailGuards, kGuardWord);
 
@@ -135,19 +135,19 @@ int32_t AudioAgcSetParams(AudioAgcState* state, int32_t keep_gain, const AudioAg
     restart_counters(s);
     s.maxGainLine = make_noise_line(s.tuning, s.tuning.maxGainQuarterDb);
     s.maxBoostLine = make_noise_line(s.tuning, s.tuning.maxBoostQuarterDb);
-    s.maxGainDb = s.tuning.maxGainQuarterDb * kQuarterDb;
-    s.maxBoostDb = s.tuning.maxBoostQuarterDb * kQuarterDb;
-    s.talkerDb = (s.tuning.quietTalkerDb + 1) * kOneDb;
-    s.longTermCorrelation_q15 = kFirstLongTermCorrelationQ15;
+    s.maxGainDbQ10 = s.tuning.maxGainQuarterDb * kQuarterDbQ10;
+    s.maxBoostDbQ10 = s.tuning.maxBoostQuarterDb * kQuarterDbQ10;
+    s.talkerDbQ10 = (s.tuning.quietTalkerDb + 1) * kOneDbQ10;
+    s.longTermCorrelationQ15 = kFirstLongTermCorrelationQ15;
 
     if (keep_gain == 0) {
-        s.mainGainDb = start_gain_db(s.tuning);
+        s.mainGainDbQ10 = start_gain_db_q10(s.tuning);
     }
-    if (s.startGainDb != kAudioAgcNoStartGain && s.startGainDb < s.mainGainDb) {
-        s.mainGainDb = s.startGainDb;
+    if (s.startGainDbQ10 != kAudioAgcNoStartGain && s.startGainDbQ10 < s.mainGainDbQ10) {
+        s.mainGainDbQ10 = s.startGainDbQ10;
         s.restoreFrames = kRestoreAfterFrames;
     }
-    s.startGainDb = kAudioAgcNoStartGain;
+    s.startGainDbQ10 = kAudioAgcNoStartGain;
     return kAudioAgcOk;
 }
 
@@ -185,21 +185,21 @@ void ZelvoAgcAddWin32(int32_t* block, const int16_t* window_q15, int32_t count)
 
 void ZelvoAgcPostProc(const AudioAgcState* state, int32_t* block)
 {
-    ZelvoAgcAddWin32(block, state->window_q15, state->windowLen);
+    ZelvoAgcAddWin32(block, state->windowQ15, state->windowLen);
 }
 
-void Zelvo_AGC_TimeGainControl(AudioAgcState* state, int32_t* block, int16_t* gain_bits, int32_t extra_db)
+void Zelvo_AGC_TimeGainControl(AudioAgcState* state, int32_t* block, int16_t* gain_bits, int32_t extra_db_q10)
 {
     AudioAgcState& s = *state;
-    const int32_t main_db = s.tuning.levellerGain ? s.leveller.gainDb_q10 : s.mainGainDb;
-    const int32_t gain_q10 = linear_gain_q10(sat32(int64_t{extra_db} + main_db + s.toneCutDb + s.boostDb));
+    const int32_t main_db_q10 = s.tuning.levellerGain ? s.leveller.gainDbQ10 : s.mainGainDbQ10;
+    const int32_t gain_q10 = linear_gain_q10(sat32(int64_t{extra_db_q10} + main_db_q10 + s.toneCutDbQ10 + s.boostDbQ10));
     if (gain_bits != nullptr) {
         *gain_bits = static_cast<int16_t>(std::bit_width(static_cast<uint32_t>(gain_q10 / kUnityGainQ10)));
     }
 
     // Gains in Q10 shifted by 15 also take the block's fraction bits away.
     const int frame_len = s.frameLen;
-    const int32_t from_q10 = s.lastGain_q10;
+    const int32_t from_q10 = s.lastGainQ10;
     const int64_t step_q15 = divide_q(sub32(s.mute ? 0 : gain_q10, from_q10), frame_len, 5);
     const auto gain_after_q10 = [&](int steps) { return static_cast<int32_t>(from_q10 + ((steps * step_q15) >> 5)); };
     for (int i = 0; i < frame_len; ++i) {
@@ -209,10 +209,10 @@ void Zelvo_AGC_TimeGainControl(AudioAgcState* state, int32_t* block, int16_t* ga
     for (int i = frame_len; i < s.fftLen; ++i) {
         block[i] = scale_q15(block[i], reached_q10);
     }
-    s.lastGain_q10 = reached_q10;
+    s.lastGainQ10 = reached_q10;
 
     if (!s.voice && s.clicks.active) {
-        AudioCommonVecMul(block, block, s.clicks.factor_q15, 15, frame_len);
+        AudioCommonVecMul(block, block, s.clicks.factorQ15, 15, frame_len);
     }
 }
 
@@ -252,7 +252,7 @@ int32_t AudioAgcApply(AudioAgcState* state, AudioCommonState* common, int32_t* s
     ZelvoAgcPostProc(state, block);
     if (gain_on != 0) {
         Zelvo_AGC_TimeGainControl(state, block, s.downlink ? nullptr : &common->dnnWord,
-                                  volume_compensation_db(s, *common));
+                                  volume_compensation_db_q10(s, *common));
     }
     std::copy_n(block, s.fftLen, out);
     publish(s, *common);

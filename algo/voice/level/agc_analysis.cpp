@@ -33,16 +33,16 @@ constexpr int32_t kFallingOutputSmoothingQ10 = 716;             // 0.7
 constexpr int32_t kPitchThresholdsQ15[] = {11468, 9830, 7865, 5898};  // 0.35, 0.30, 0.24, 0.18
 constexpr int32_t kMouthGainSumQ15 = 15 * 32768;
 constexpr int32_t kMouthLevelRatioQ15 = 39321;  // 1.2
-constexpr int32_t kFirstSpeechAboveDb = db_q10(-40);
+constexpr int32_t kFirstSpeechAboveDbQ10 = db_q10(-40);
 constexpr int8_t kVoicedRunFrames = 3;
 constexpr int32_t kNoSpeechToFloor = 1 << 30;
 
 // ---- Level ----
 
-int32_t amplitude_db(int32_t amplitude, int16_t q)
+int32_t amplitude_db_q10(int32_t amplitude, int16_t q)
 {
     // The logarithm's Q11 read as Q10 makes the factor 20.
-    return amplitude > 0 ? 10 * AudioCommonLlog10(amplitude, q) : kSilenceDb;
+    return amplitude > 0 ? 10 * AudioCommonLlog10(amplitude, q) : kSilenceDbQ10;
 }
 
 // The block's first frame becomes the frame as it came in.
@@ -71,13 +71,13 @@ int32_t larger_half_mean_q15(const int32_t* frame, int count)
 }
 
 // A peak that leaps while the mean doesn't is a click, and is only partly believed.
-int32_t believed_peak_db(int32_t peak_db, int32_t last_peak_db, int32_t mean_rise_db)
+int32_t believed_peak_db_q10(int32_t peak_db_q10, int32_t last_peak_db_q10, int32_t mean_rise_db_q10)
 {
-    const int32_t rise_db = peak_db - last_peak_db;
-    if (mean_rise_db > 0) {
-        return last_peak_db + std::min(rise_db, kPeakRiseForMeanRise * mean_rise_db);
+    const int32_t rise_db_q10 = peak_db_q10 - last_peak_db_q10;
+    if (mean_rise_db_q10 > 0) {
+        return last_peak_db_q10 + std::min(rise_db_q10, kPeakRiseForMeanRise * mean_rise_db_q10);
     }
-    return rise_db > kOneDb ? last_peak_db + (rise_db >> 1) : peak_db;
+    return rise_db_q10 > kOneDbQ10 ? last_peak_db_q10 + (rise_db_q10 >> 1) : peak_db_q10;
 }
 
 // ---- Spectrum ----
@@ -134,32 +134,32 @@ void find_tone(AudioAgcState& s, const int32_t* magnitudes, int bins)
 // ---- Speech ----
 
 // Near the top of the last 200 ms, but one or two loud frames don't count.
-int32_t recent_peak_db(AudioAgcState& s)
+int32_t recent_peak_db_q10(AudioAgcState& s)
 {
-    std::shift_left(std::begin(s.levelHistoryDb), std::end(s.levelHistoryDb), 1);
-    s.levelHistoryDb[kLevelHistoryFrames - 1] = s.levelDb;
-    int32_t first = kSilenceDb;
-    int32_t second = kSilenceDb;
-    int32_t third = kSilenceDb;
+    std::shift_left(std::begin(s.levelHistoryDbQ10), std::end(s.levelHistoryDbQ10), 1);
+    s.levelHistoryDbQ10[kLevelHistoryFrames - 1] = s.levelDbQ10;
+    int32_t first = kSilenceDbQ10;
+    int32_t second = kSilenceDbQ10;
+    int32_t third = kSilenceDbQ10;
     for (int i = 0; i < kLevelHistoryFrames - 1; ++i) {
-        const int32_t level_db = s.levelHistoryDb[i];
-        third = std::max(third, std::min(second, level_db));
-        second = std::max(second, std::min(first, level_db));
-        first = std::max(first, level_db);
+        const int32_t level_db_q10 = s.levelHistoryDbQ10[i];
+        third = std::max(third, std::min(second, level_db_q10));
+        second = std::max(second, std::min(first, level_db_q10));
+        first = std::max(first, level_db_q10);
     }
-    return std::max(third, std::min(s.levelDb, second));
+    return std::max(third, std::min(s.levelDbQ10, second));
 }
 
 void estimate_output(AudioAgcState& s)
 {
-    int32_t output_db = add32(recent_peak_db(s), s.mainGainDb);
-    const int64_t last_db = s.outputDb != 0 ? s.outputDb : s.levelDb;
-    if (output_db < last_db) {
-        output_db = sat32(last_db + (((output_db - last_db) * kFallingOutputSmoothingQ10) >> 10));
+    int32_t output_db_q10 = add32(recent_peak_db_q10(s), s.mainGainDbQ10);
+    const int64_t last_db_q10 = s.outputDbQ10 != 0 ? s.outputDbQ10 : s.levelDbQ10;
+    if (output_db_q10 < last_db_q10) {
+        output_db_q10 = sat32(last_db_q10 + (((output_db_q10 - last_db_q10) * kFallingOutputSmoothingQ10) >> 10));
     }
     // A frame that is itself not too loud doesn't turn the gain down.
-    const int32_t target_db = s.tuning.targetQuarterDb * kQuarterDb;
-    s.outputDb = add32(s.levelDb, s.mainGainDb) <= target_db ? std::min(output_db, target_db) : output_db;
+    const int32_t target_db_q10 = s.tuning.targetQuarterDb * kQuarterDbQ10;
+    s.outputDbQ10 = add32(s.levelDbQ10, s.mainGainDbQ10) <= target_db_q10 ? std::min(output_db_q10, target_db_q10) : output_db_q10;
 }
 
 bool is_pitched(const AudioAgcState& s, const AudioCommonState& common)
@@ -169,7 +169,7 @@ bool is_pitched(const AudioAgcState& s, const AudioCommonState& common)
 
 bool comes_from_mouth(const AudioAgcState& s)
 {
-    return s.twoMicGainSum_q15 >= kMouthGainSumQ15 && s.twoMicLevelRatio_q15 >= kMouthLevelRatioQ15;
+    return s.twoMicGainSumQ15 >= kMouthGainSumQ15 && s.twoMicLevelRatioQ15 >= kMouthLevelRatioQ15;
 }
 
 bool behind_two_mic_reducer(const AudioAgcState& s, const AudioCommonState& common)
@@ -179,9 +179,9 @@ bool behind_two_mic_reducer(const AudioAgcState& s, const AudioCommonState& comm
 
 void note_first_speech(AudioAgcState& s, const AudioCommonState& common)
 {
-    if (s.firstSpeech == kAwaited && comes_from_mouth(s) && s.outputDb > kFirstSpeechAboveDb && is_pitched(s, common)) {
+    if (s.firstSpeech == kAwaited && comes_from_mouth(s) && s.outputDbQ10 > kFirstSpeechAboveDbQ10 && is_pitched(s, common)) {
         s.firstSpeech = kHeard;
-        s.slowLevelDb = std::min(s.slowLevelDb, s.levelDb);
+        s.slowLevelDbQ10 = std::min(s.slowLevelDbQ10, s.levelDbQ10);
     }
 }
 
@@ -191,20 +191,20 @@ bool sounds_like_speech(const AudioAgcState& s, const AudioCommonState& common)
         return s.mode != kAudioAgcNeverSpeech;
     }
     const bool echo = !s.downlink && common.aecDt != 0;
-    if (echo || s.outputDb < s.tuning.speechThresholdDb * kOneDb) {
+    if (echo || s.outputDbQ10 < s.tuning.speechThresholdDb * kOneDbQ10) {
         return false;
     }
     if (behind_two_mic_reducer(s, common)) {
-        return s.levelDb > s.slowLevelDb + kOneDb && comes_from_mouth(s) && common.tmnrOut.friction <= 0;
+        return s.levelDbQ10 > s.slowLevelDbQ10 + kOneDbQ10 && comes_from_mouth(s) && common.tmnrOut.friction <= 0;
     }
     return is_pitched(s, common);
 }
 
 void decide_on_voice(AudioAgcState& s, const AudioCommonState& common)
 {
-    s.slowLevelDb = blend_q31(s.levelDb, s.slowLevelDb, kSlowLevelSmoothingQ31);
-    s.twoMicGainSum_q15 = blend_q31(common.tmnrOut.gainSumQ15, s.twoMicGainSum_q15, kTwoMicSmoothingQ31);
-    s.twoMicLevelRatio_q15 = blend_q31(common.tmnrOut.levelRatioQ15, s.twoMicLevelRatio_q15, kTwoMicSmoothingQ31);
+    s.slowLevelDbQ10 = blend_q31(s.levelDbQ10, s.slowLevelDbQ10, kSlowLevelSmoothingQ31);
+    s.twoMicGainSumQ15 = blend_q31(common.tmnrOut.gainSumQ15, s.twoMicGainSumQ15, kTwoMicSmoothingQ31);
+    s.twoMicLevelRatioQ15 = blend_q31(common.tmnrOut.levelRatioQ15, s.twoMicLevelRatioQ15, kTwoMicSmoothingQ31);
     if (s.mode == kAudioAgcAdaptive && behind_two_mic_reducer(s, common)) {
         note_first_speech(s, common);
     }
@@ -219,15 +219,15 @@ void ZelvoAgcPreProc(AudioAgcState* state, int32_t* spectrum, int32_t* block, in
     AudioAgcState& s = *state;
     AudioCommonIfftPro(spectrum, block, s.fftLen, s.exponent + kBlockFractionBits, work);
     ZelvoAgcPostProc(state, block);
-    AudioCommonRecoveryFromAddWin32(block + s.frameLen, work, s.reciprocalWindow_q7, s.lookAheadLen);
+    AudioCommonRecoveryFromAddWin32(block + s.frameLen, work, s.reciprocalWindowQ7, s.lookAheadLen);
     s.clicks.nextPeak = sat16(AudioCommonMaxAbs32Vec(work, s.lookAheadLen));
 
     add_overlap(s, block);
     s.clicks.lastPeak = s.clicks.peak;
     s.clicks.peak = AudioCommonMaxAbs32Vec(block, s.frameLen);
-    const int32_t mean_db = amplitude_db(larger_half_mean_q15(block, s.frameLen), 30);
-    s.levelDb = believed_peak_db(amplitude_db(s.clicks.peak, 15), s.levelDb, mean_db - s.meanDb);
-    s.meanDb = mean_db;
+    const int32_t mean_db_q10 = amplitude_db_q10(larger_half_mean_q15(block, s.frameLen), 30);
+    s.levelDbQ10 = believed_peak_db_q10(amplitude_db_q10(s.clicks.peak, 15), s.levelDbQ10, mean_db_q10 - s.meanDbQ10);
+    s.meanDbQ10 = mean_db_q10;
 
     ZelvoAgcVolApply(&s.leveller, block, work);
 }
@@ -250,11 +250,11 @@ void Zelvo_AGC_GetXcorrCoe(AudioAgcState* state, const int32_t* magnitudes)
     s.slopeEnergy = sat32(energy);
 
     const int64_t now_q15 = root != 0 ? abs32(divide_q(sat32(product), root, 15)) : 0;
-    s.correlation_q15 =
-        sat32(s.correlation_q15 + shr_round64(kCorrelationSmoothingQ15 * (now_q15 - s.correlation_q15), 15));
+    s.correlationQ15 =
+        sat32(s.correlationQ15 + shr_round64(kCorrelationSmoothingQ15 * (now_q15 - s.correlationQ15), 15));
     if (s.voice) {
-        s.longTermCorrelation_q15 =
-            blend_q31(s.correlation_q15, s.longTermCorrelation_q15, kLongTermCorrelationSmoothingQ31);
+        s.longTermCorrelationQ15 =
+            blend_q31(s.correlationQ15, s.longTermCorrelationQ15, kLongTermCorrelationSmoothingQ31);
     }
 }
 
@@ -266,7 +266,7 @@ void AudioAgcVoiceParaCalc(AudioAgcState* state, const AudioCommonState* common,
     measure_magnitudes(spectrum, bins, s.exponent, magnitudes);
     find_tone(s, magnitudes, bins);
     Zelvo_AGC_GetXcorrCoe(state, magnitudes);
-    s.speechToFloorDb_q11 = s.downlink ? kNoSpeechToFloor : common->fmpWords.speechToFloorQ11;
+    s.speechToFloorDbQ11 = s.downlink ? kNoSpeechToFloor : common->fmpWords.speechToFloorQ11;
 
     estimate_output(s);
     decide_on_voice(s, *common);

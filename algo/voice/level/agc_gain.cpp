@@ -28,30 +28,30 @@ constexpr int kHangFramesTopUpBelow = 140;
 
 constexpr int kTalkerFastFrames = 100;
 constexpr int32_t kTalkerFastSmoothingQ31 = 107374182;  // 0.05
-constexpr int32_t kClearlyNotQuietDb = db_q10(3);       // above the quiet talker's level
-constexpr int32_t kWhisperEaseDb = db_q10(3);
+constexpr int32_t kClearlyNotQuietDbQ10 = db_q10(3);       // above the quiet talker's level
+constexpr int32_t kWhisperEaseDbQ10 = db_q10(3);
 constexpr int32_t kWhisperCorrelationQ15 = 14746;    // 0.45
 constexpr int32_t kSoftVoiceCorrelationQ15 = 18021;  // 0.55
 
-constexpr int32_t kMinGainDb = db_q10(-15);
-constexpr int32_t kCloseEnoughDb = db_q10(0.5);  // below the target
-constexpr int32_t kTooLoudDb = db_q10(2);        // above it
-constexpr int32_t kMuchTooLoudDb = db_q10(3);
-constexpr int32_t kOverloadDb = db_q10(15);  // above full scale: taken back at once
+constexpr int32_t kMinGainDbQ10 = db_q10(-15);
+constexpr int32_t kCloseEnoughDbQ10 = db_q10(0.5);  // below the target
+constexpr int32_t kTooLoudDbQ10 = db_q10(2);        // above it
+constexpr int32_t kMuchTooLoudDbQ10 = db_q10(3);
+constexpr int32_t kOverloadDbQ10 = db_q10(15);  // above full scale: taken back at once
 // Less is noise, and more is too steady for a voice.
 constexpr int32_t kLowestSpeechCorrelationQ15 = 16385;   // 0.5
 constexpr int32_t kHighestSpeechCorrelationQ15 = 27852;  // 0.85
 constexpr int32_t kClearSpeechToFloorDbQ11 = 6 * 2048;
 constexpr int32_t kPoorSpeechToFloorDbQ11 = 3 * 2048;
 
-int32_t target_db(const AudioAgcState& s)
+int32_t target_db_q10(const AudioAgcState& s)
 {
-    return s.tuning.targetQuarterDb * kQuarterDb;
+    return s.tuning.targetQuarterDb * kQuarterDbQ10;
 }
 
-int32_t quiet_talker_db(const AudioAgcState& s)
+int32_t quiet_talker_db_q10(const AudioAgcState& s)
 {
-    return s.tuning.quietTalkerDb * kOneDb;
+    return s.tuning.quietTalkerDb * kOneDbQ10;
 }
 
 int32_t smoothing_q31(int8_t weight_q10)
@@ -80,8 +80,8 @@ void watch_for_test_tone(AudioAgcState& s)
 
 void follow_talker(AudioAgcState& s)
 {
-    const int32_t quiet_db = quiet_talker_db(s);
-    const bool low = s.outputDb < quiet_db;
+    const int32_t quiet_db_q10 = quiet_talker_db_q10(s);
+    const bool low = s.outputDbQ10 < quiet_db_q10;
     if (low && s.speechHangFrames != 0) {
         s.lowLevelFrames = std::min<int16_t>(s.lowLevelFrames + 1, kLowLevelFramesAtMost);
     } else {
@@ -89,7 +89,7 @@ void follow_talker(AudioAgcState& s)
     }
     if (s.firstSpeech == kHeard) {
         s.firstSpeech = kUsed;
-        s.talkerDb = std::max(s.talkerDb, s.outputDb);
+        s.talkerDbQ10 = std::max(s.talkerDbQ10, s.outputDbQ10);
     }
     if (!s.voice) {
         s.speechHangFrames -= s.speechHangFrames > 0 ? 1 : 0;
@@ -100,88 +100,88 @@ void follow_talker(AudioAgcState& s)
     }
     if ((!low || s.lowLevelFrames >= kLowLevelFramesToCount) && s.toneHoldFrames <= 0) {
         // The first second of a quiet talker is followed quickly.
-        const bool fast = s.talkerDb <= quiet_db + kClearlyNotQuietDb && s.talkerFastFrames < kTalkerFastFrames;
+        const bool fast = s.talkerDbQ10 <= quiet_db_q10 + kClearlyNotQuietDbQ10 && s.talkerFastFrames < kTalkerFastFrames;
         s.talkerFastFrames += fast ? 1 : 0;
-        s.talkerDb = blend_q31(s.outputDb, s.talkerDb,
+        s.talkerDbQ10 = blend_q31(s.outputDbQ10, s.talkerDbQ10,
                                fast ? kTalkerFastSmoothingQ31 : smoothing_q31(s.tuning.talkerLevelSmoothingQ10));
     }
-    if (s.talkerDb > quiet_db) {
+    if (s.talkerDbQ10 > quiet_db_q10) {
         s.talkerFastFrames = 0;
     }
 }
 
 void update_boost(AudioAgcState& s, int32_t whisper)
 {
-    int32_t wanted_db = 0;
-    if (s.talkerDb <= quiet_talker_db(s)) {
+    int32_t wanted_db_q10 = 0;
+    if (s.talkerDbQ10 <= quiet_talker_db_q10(s)) {
         const auto own_aim_db = static_cast<int8_t>(pack_agc_params(s.tuning).compensationBits);
-        const int32_t aim_db = (own_aim_db != 0 ? own_aim_db * kOneDb : quiet_talker_db(s)) -
-                               (whisper == kWhisper ? s.tuning.whisperEase * kWhisperEaseDb : 0);
-        wanted_db = std::max(std::min({sub32(aim_db, s.talkerDb), s.maxBoostDb, sub32(target_db(s), s.outputDb)}), 0);
+        const int32_t aim_db_q10 = (own_aim_db != 0 ? own_aim_db * kOneDbQ10 : quiet_talker_db_q10(s)) -
+                               (whisper == kWhisper ? s.tuning.whisperEase * kWhisperEaseDbQ10 : 0);
+        wanted_db_q10 = std::max(std::min({sub32(aim_db_q10, s.talkerDbQ10), s.maxBoostDbQ10, sub32(target_db_q10(s), s.outputDbQ10)}), 0);
     }
-    s.boostDb = blend_q31(wanted_db, s.boostDb, smoothing_q31(s.tuning.boostSmoothingQ10));
+    s.boostDbQ10 = blend_q31(wanted_db_q10, s.boostDbQ10, smoothing_q31(s.tuning.boostSmoothingQ10));
 }
 
 // A whisper has no harmonics, so its spectra are less alike.
 int32_t judge_whisper(const AudioAgcState& s, int32_t so_far)
 {
-    if (s.talkerDb > quiet_talker_db(s)) {
-        return s.talkerDb > quiet_talker_db(s) + kClearlyNotQuietDb ? kNormalSpeech : so_far;
+    if (s.talkerDbQ10 > quiet_talker_db_q10(s)) {
+        return s.talkerDbQ10 > quiet_talker_db_q10(s) + kClearlyNotQuietDbQ10 ? kNormalSpeech : so_far;
     }
-    if (s.longTermCorrelation_q15 > kSoftVoiceCorrelationQ15) {
+    if (s.longTermCorrelationQ15 > kSoftVoiceCorrelationQ15) {
         return kSoftVoice;
     }
-    return s.longTermCorrelation_q15 < kWhisperCorrelationQ15 || so_far == kNormalSpeech ? kWhisper : so_far;
+    return s.longTermCorrelationQ15 < kWhisperCorrelationQ15 || so_far == kNormalSpeech ? kWhisper : so_far;
 }
 
 bool is_clear_speech(const AudioAgcState& s)
 {
-    return s.voice && s.correlation_q15 >= kLowestSpeechCorrelationQ15 &&
-           s.correlation_q15 <= kHighestSpeechCorrelationQ15 && s.speechToFloorDb_q11 > kClearSpeechToFloorDbQ11;
+    return s.voice && s.correlationQ15 >= kLowestSpeechCorrelationQ15 &&
+           s.correlationQ15 <= kHighestSpeechCorrelationQ15 && s.speechToFloorDbQ11 > kClearSpeechToFloorDbQ11;
 }
 
-int32_t main_gain_change_db(const AudioAgcState& s)
+int32_t main_gain_change_db_q10(const AudioAgcState& s)
 {
-    const int32_t step_db = s.tuning.gainStepCentiDb * 41 / 4;
-    if (step_db == 0 || s.toneBin != kNoTone) {
+    const int32_t step_db_q10 = s.tuning.gainStepCentiDb * 41 / 4;
+    if (step_db_q10 == 0 || s.toneBin != kNoTone) {
         return 0;
     }
-    const int32_t excess_db = sub32(s.outputDb, target_db(s));
-    if (excess_db < -kCloseEnoughDb) {
-        return is_clear_speech(s) ? step_db : 0;
+    const int32_t excess_db_q10 = sub32(s.outputDbQ10, target_db_q10(s));
+    if (excess_db_q10 < -kCloseEnoughDbQ10) {
+        return is_clear_speech(s) ? step_db_q10 : 0;
     }
-    if (s.outputDb > kOverloadDb) {
-        return kOverloadDb - s.outputDb;
+    if (s.outputDbQ10 > kOverloadDbQ10) {
+        return kOverloadDbQ10 - s.outputDbQ10;
     }
-    if (excess_db > kTooLoudDb) {
-        return (excess_db > kMuchTooLoudDb ? -5 : -3) * step_db;
+    if (excess_db_q10 > kTooLoudDbQ10) {
+        return (excess_db_q10 > kMuchTooLoudDbQ10 ? -5 : -3) * step_db_q10;
     }
-    const bool lifts_noise = s.speechToFloorDb_q11 < kPoorSpeechToFloorDbQ11 && s.mainGainDb > 0;
-    return lifts_noise && excess_db > 0 ? -step_db : 0;
+    const bool lifts_noise = s.speechToFloorDbQ11 < kPoorSpeechToFloorDbQ11 && s.mainGainDbQ10 > 0;
+    return lifts_noise && excess_db_q10 > 0 ? -step_db_q10 : 0;
 }
 
 // A low gain taken over from before a reset is given up, unless the output reaches the target first.
 void restore_start_gain(AudioAgcState& s)
 {
     run_timer(s.restoreFrames);
-    if (s.outputDb >= target_db(s)) {
+    if (s.outputDbQ10 >= target_db_q10(s)) {
         s.restoreFrames = kNoRestore;
     }
     if (s.restoreFrames == 0) {
-        if (s.mainGainDb < start_gain_db(s.tuning) - kOneDb) {
-            s.mainGainDb += kOneDb;
+        if (s.mainGainDbQ10 < start_gain_db_q10(s.tuning) - kOneDbQ10) {
+            s.mainGainDbQ10 += kOneDbQ10;
         } else {
             s.restoreFrames = kNoRestore;
         }
     }
 }
 
-int32_t tone_cut_db(const AudioAgcState& s)
+int32_t tone_cut_db_q10(const AudioAgcState& s)
 {
     if (s.toneBin < 1) {
         return 0;
     }
-    const auto above = [&s](int8_t ceiling_db) { return std::max(sub32(s.outputDb, ceiling_db * kOneDb), 0); };
+    const auto above = [&s](int8_t ceiling_db) { return std::max(sub32(s.outputDbQ10, ceiling_db * kOneDbQ10), 0); };
     const auto near_tone = [&s](int16_t bin) { return std::abs(bin - s.toneBin) <= 1; };
     if (s.tuning.cutDistortingTones && above(s.tuning.toneCeilingDb) > 0 &&
         std::ranges::any_of(g_ZelvoAgcDistortionFreq, near_tone)) {
@@ -197,7 +197,7 @@ void Zelvo_AGC_GainCalc(AudioAgcState* state, AudioCommonState* common)
     AudioAgcState& s = *state;
     if (s.mode == kAudioAgcFixedGain) {
         run_timer(s.restoreFrames);
-        s.mainGainDb = start_gain_db(s.tuning);
+        s.mainGainDbQ10 = start_gain_db_q10(s.tuning);
         return;
     }
     watch_for_test_tone(s);
@@ -207,8 +207,8 @@ void Zelvo_AGC_GainCalc(AudioAgcState* state, AudioCommonState* common)
         common->agcGainWord = judge_whisper(s, whisper_of(*common));
     }
 
-    s.mainGainDb = add32(s.mainGainDb, main_gain_change_db(s));
+    s.mainGainDbQ10 = add32(s.mainGainDbQ10, main_gain_change_db_q10(s));
     restore_start_gain(s);
-    s.mainGainDb = std::max(std::min(s.mainGainDb, s.maxGainDb), kMinGainDb);
-    s.toneCutDb = tone_cut_db(s);
+    s.mainGainDbQ10 = std::max(std::min(s.mainGainDbQ10, s.maxGainDbQ10), kMinGainDbQ10);
+    s.toneCutDbQ10 = tone_cut_db_q10(s);
 }

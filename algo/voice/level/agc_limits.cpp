@@ -31,54 +31,54 @@ void measure_pause(AudioAgcState& s)
     const auto follow = [](int32_t old, int32_t fresh) {
         return sat32(shr_round64(mixed_q10(old, fresh, kPauseSmoothingQ10), 10));
     };
-    const int32_t output_db = add32(s.levelDb, s.mainGainDb);
-    s.pauseOutputDb = follow(s.pauseOutputDb, output_db);
-    s.boostedPauseOutputDb = follow(s.boostedPauseOutputDb, add32(output_db, s.boostDb));
+    const int32_t output_db_q10 = add32(s.levelDbQ10, s.mainGainDbQ10);
+    s.pauseOutputDbQ10 = follow(s.pauseOutputDbQ10, output_db_q10);
+    s.boostedPauseOutputDbQ10 = follow(s.boostedPauseOutputDbQ10, add32(output_db_q10, s.boostDbQ10));
 }
 
-// Takes a frame's noise into the line, and reads off the limit: `quiet_db` up to the lower knee, nothing
+// Takes a frame's noise into the line, and reads off the limit: `quiet_db_q10` up to the lower knee, nothing
 // from the upper one.
-int32_t limit_in_noise(NoiseLine& line, int32_t noise_db, int32_t slope_db, int32_t quiet_db,
+int32_t limit_in_noise(NoiseLine& line, int32_t noise_db_q10, int32_t slope_db_q10, int32_t quiet_db_q10,
                        const AudioAgcTuning& tuning)
 {
-    line.noiseDb = smoothed(line.noiseDb, noise_db, kNoiseSmoothingQ10);
-    if (line.noiseDb > tuning.upperNoiseKneeDb * kOneDb) {
+    line.noiseDbQ10 = smoothed(line.noiseDbQ10, noise_db_q10, kNoiseSmoothingQ10);
+    if (line.noiseDbQ10 > tuning.upperNoiseKneeDb * kOneDbQ10) {
         return 0;
     }
-    if (line.noiseDb > tuning.lowerNoiseKneeDb * kOneDb) {
-        return sat32(((int64_t{slope_db} * line.noiseDb) >> 10) - int64_t{slope_db} * tuning.upperNoiseKneeDb);
+    if (line.noiseDbQ10 > tuning.lowerNoiseKneeDb * kOneDbQ10) {
+        return sat32(((int64_t{slope_db_q10} * line.noiseDbQ10) >> 10) - int64_t{slope_db_q10} * tuning.upperNoiseKneeDb);
     }
-    return quiet_db;
+    return quiet_db_q10;
 }
 
-void limit_main_gain(AudioAgcState& s, int32_t noise_db)
+void limit_main_gain(AudioAgcState& s, int32_t noise_db_q10)
 {
     NoiseLine& line = s.maxGainLine;
-    if (s.tuning.maxGainFollowsNoise && line.slopeDb < 0) {
-        const int32_t whole_db = s.tuning.maxGainQuarterDb * kQuarterDb;
-        const int32_t limit_db = limit_in_noise(line, noise_db, line.slopeDb, whole_db, s.tuning);
-        s.maxGainDb = smoothed(s.maxGainDb, limit_db, kLimitSmoothingQ10);
+    if (s.tuning.maxGainFollowsNoise && line.slopeDbQ10 < 0) {
+        const int32_t whole_db_q10 = s.tuning.maxGainQuarterDb * kQuarterDbQ10;
+        const int32_t limit_db_q10 = limit_in_noise(line, noise_db_q10, line.slopeDbQ10, whole_db_q10, s.tuning);
+        s.maxGainDbQ10 = smoothed(s.maxGainDbQ10, limit_db_q10, kLimitSmoothingQ10);
     }
 }
 
 // Twice in each frame: along the line of the parameters, then along one from the limit so far, which a
 // whisper lifts to its whole value.
-void limit_boost(AudioAgcState& s, int32_t noise_db, bool soft_talker)
+void limit_boost(AudioAgcState& s, int32_t noise_db_q10, bool soft_talker)
 {
     const AudioAgcTuning& tuning = s.tuning;
     NoiseLine& line = s.maxBoostLine;
-    const int32_t whole_db = tuning.maxBoostQuarterDb * kQuarterDb;
-    const bool follows_noise = tuning.boostFollowsNoise && line.slopeDb < 0;
+    const int32_t whole_db_q10 = tuning.maxBoostQuarterDb * kQuarterDbQ10;
+    const bool follows_noise = tuning.boostFollowsNoise && line.slopeDbQ10 < 0;
     if (follows_noise) {
-        const int32_t limit_db = limit_in_noise(line, noise_db, line.slopeDb, whole_db, tuning);
-        s.maxBoostDb = smoothed(s.maxBoostDb, limit_db, kLimitSmoothingQ10);
+        const int32_t limit_db_q10 = limit_in_noise(line, noise_db_q10, line.slopeDbQ10, whole_db_q10, tuning);
+        s.maxBoostDbQ10 = smoothed(s.maxBoostDbQ10, limit_db_q10, kLimitSmoothingQ10);
     }
-    int32_t top_db = tuning.whisperEase != 0 && soft_talker ? whole_db : s.maxBoostDb;
+    int32_t top_db_q10 = tuning.whisperEase != 0 && soft_talker ? whole_db_q10 : s.maxBoostDbQ10;
     if (follows_noise) {
-        const int32_t slope_db = divide_q(top_db, tuning.lowerNoiseKneeDb - tuning.upperNoiseKneeDb, 0);
-        top_db = limit_in_noise(line, noise_db, slope_db, whole_db, tuning);
+        const int32_t slope_db_q10 = divide_q(top_db_q10, tuning.lowerNoiseKneeDb - tuning.upperNoiseKneeDb, 0);
+        top_db_q10 = limit_in_noise(line, noise_db_q10, slope_db_q10, whole_db_q10, tuning);
     }
-    s.maxBoostDb = smoothed(s.maxBoostDb, top_db, kLimitSmoothingQ10);
+    s.maxBoostDbQ10 = smoothed(s.maxBoostDbQ10, top_db_q10, kLimitSmoothingQ10);
 }
 
 }  // namespace
@@ -92,18 +92,18 @@ void follow_noise(AudioAgcState& s, const AudioCommonState& common)
         return;
     }
     if (common.tmnrOut.bypass != 0 && s.tuning.fullGainWhenTwoMicBypassed) {
-        s.maxGainDb = s.tuning.maxGainQuarterDb * kQuarterDb;
+        s.maxGainDbQ10 = s.tuning.maxGainQuarterDb * kQuarterDbQ10;
         return;
     }
-    const int32_t reducer_noise_db = common.nrPower >> 5;
+    const int32_t reducer_noise_db_q10 = common.nrPower >> 5;
     const bool own = s.tuning.noiseFromPauses;
-    limit_main_gain(s, own ? s.pauseOutputDb : reducer_noise_db);
-    limit_boost(s, own ? s.boostedPauseOutputDb : reducer_noise_db, whisper_of(common) != kNormalSpeech);
+    limit_main_gain(s, own ? s.pauseOutputDbQ10 : reducer_noise_db_q10);
+    limit_boost(s, own ? s.boostedPauseOutputDbQ10 : reducer_noise_db_q10, whisper_of(common) != kNormalSpeech);
 }
 
 void find_click(Clicks& clicks)
 {
-    clicks.factor_q15 = 32768;
+    clicks.factorQ15 = 32768;
     clicks.active = false;
     const bool amid_silence =
         clicks.nextPeak < kClickFloor && clicks.lastPeak < kClickFloor && clicks.quietFrames >= kQuietFramesBeforeClick;
@@ -113,7 +113,7 @@ void find_click(Clicks& clicks)
     }
     const int32_t around = (clicks.nextPeak + clicks.lastPeak) / 2;
     if (clicks.peak > around) {
-        clicks.factor_q15 = divide_q(around, clicks.peak, 15);
+        clicks.factorQ15 = divide_q(around, clicks.peak, 15);
         clicks.active = true;
     }
 }

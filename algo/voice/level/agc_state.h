@@ -10,9 +10,9 @@
 
 namespace fixed_agc {
 
-constexpr int32_t kOneDb = 1024;
-constexpr int32_t kQuarterDb = 256;
-constexpr int32_t kSilenceDb = -100 * kOneDb;
+constexpr int32_t kOneDbQ10 = 1024;
+constexpr int32_t kQuarterDbQ10 = 256;
+constexpr int32_t kSilenceDbQ10 = -100 * kOneDbQ10;
 constexpr int32_t kUnityGainQ10 = 1024;
 constexpr int kBlockFractionBits = 5;  // that the way back to time adds to the samples
 
@@ -34,8 +34,8 @@ enum FirstSpeech : int8_t { kAwaited, kHeard, kUsed };
 
 // A limit that falls as the noise rises.
 struct NoiseLine {
-    int32_t noiseDb;
-    int32_t slopeDb;  // for each dB of noise; 0 without two knees in order
+    int32_t noiseDbQ10;
+    int32_t slopeDbQ10;  // for each dB of noise; 0 without two knees in order
 };
 
 // Lone clicks in a silent line are lowered to the level around them.
@@ -44,7 +44,7 @@ struct Clicks {
     int32_t nextPeak;
     int32_t lastPeak;
     int32_t quietFrames;
-    int32_t factor_q15;
+    int32_t factorQ15;
     bool active;
 };
 
@@ -52,7 +52,7 @@ struct Clicks {
 
 struct AudioAgcState {
     uint32_t headGuard;
-    int32_t startGainDb;
+    int32_t startGainDbQ10;
     AudioAgcTuning tuning;
 
     uint16_t rateIndex;
@@ -61,16 +61,16 @@ struct AudioAgcState {
     int16_t frameLen;
     int16_t windowLen;
     int16_t lookAheadLen;
-    const int16_t* window_q15;
-    const int16_t* reciprocalWindow_q7;
+    const int16_t* windowQ15;
+    const int16_t* reciprocalWindowQ7;
 
     // ---- This frame ----
     int16_t exponent;
     uint16_t mode;
-    int32_t meanDb;
-    int32_t levelDb;   // the peak before the gain, its rise limited
-    int32_t outputDb;  // what the recent peaks come to with the main gain
-    int32_t speechToFloorDb_q11;
+    int32_t meanDbQ10;
+    int32_t levelDbQ10;   // the peak before the gain, its rise limited
+    int32_t outputDbQ10;  // what the recent peaks come to with the main gain
+    int32_t speechToFloorDbQ11;
     int16_t toneBin;
     int16_t lastToneBin;
     bool voice;
@@ -80,24 +80,24 @@ struct AudioAgcState {
     // ---- Its past ----
     int16_t slopes[fixed_agc::kSlopes];
     int32_t slopeEnergy;
-    int32_t correlation_q15;  // of the spectral slopes of one frame and the next
-    int32_t longTermCorrelation_q15;
-    int32_t slowLevelDb;
-    int32_t twoMicGainSum_q15;
-    int32_t twoMicLevelRatio_q15;
-    int32_t levelHistoryDb[fixed_agc::kLevelHistoryFrames];  // oldest first
+    int32_t correlationQ15;  // of the spectral slopes of one frame and the next
+    int32_t longTermCorrelationQ15;
+    int32_t slowLevelDbQ10;
+    int32_t twoMicGainSumQ15;
+    int32_t twoMicLevelRatioQ15;
+    int32_t levelHistoryDbQ10[fixed_agc::kLevelHistoryFrames];  // oldest first
     uint32_t historyGuard;
 
     // ---- Limits ----
-    int32_t pauseOutputDb;         // level and main gain between words
-    int32_t boostedPauseOutputDb;  // with the boost too
+    int32_t pauseOutputDbQ10;         // level and main gain between words
+    int32_t boostedPauseOutputDbQ10;  // with the boost too
     fixed_agc::NoiseLine maxGainLine;
     fixed_agc::NoiseLine maxBoostLine;
-    int32_t maxGainDb;
-    int32_t maxBoostDb;
+    int32_t maxGainDbQ10;
+    int32_t maxBoostDbQ10;
 
     // ---- Gain law ----
-    int32_t talkerDb;  // long-term output level of speech
+    int32_t talkerDbQ10;  // long-term output level of speech
     int16_t talkerFastFrames;
     fixed_agc::FirstSpeech firstSpeech;
     uint8_t speechHangFrames;
@@ -105,10 +105,10 @@ struct AudioAgcState {
     int16_t toneFrames;
     int16_t toneHoldFrames;
     int16_t restoreFrames;  // until a low start gain is given up
-    int32_t mainGainDb;
-    int32_t toneCutDb;
-    int32_t boostDb;
-    int32_t lastGain_q10;  // linear, at the end of the last ramp
+    int32_t mainGainDbQ10;
+    int32_t toneCutDbQ10;
+    int32_t boostDbQ10;
+    int32_t lastGainQ10;  // linear, at the end of the last ramp
     bool mute;             // nothing sets it
 
     AudioAgcVolState leveller;
@@ -121,10 +121,10 @@ static_assert(sizeof(AudioAgcState) <= kAudioAgcStateBytes[kRateIndex8k]);
 namespace fixed_agc {
 
 // Where a call starts, and what a low start gain returns to.
-inline int32_t start_gain_db(const AudioAgcTuning& tuning)
+inline int32_t start_gain_db_q10(const AudioAgcTuning& tuning)
 {
-    constexpr int32_t kHighestStartDb = 20 * kOneDb;
-    return std::min(tuning.maxGainQuarterDb * kQuarterDb, kHighestStartDb);
+    constexpr int32_t kHighestStartDbQ10 = 20 * kOneDbQ10;
+    return std::min(tuning.maxGainQuarterDb * kQuarterDbQ10, kHighestStartDbQ10);
 }
 
 // The stages that follow the voice decision.
@@ -152,6 +152,6 @@ void Zelvo_AGC_GainCalc(AudioAgcState* state, AudioCommonState* common);
 void ZelvoAgcPostProc(const AudioAgcState* state, int32_t* block);
 void ZelvoAgcAddWin32(int32_t* block, const int16_t* window_q15, int32_t count);
 // gain_bits, if given, gets the bits by which the gain lifts the frame.
-void Zelvo_AGC_TimeGainControl(AudioAgcState* state, int32_t* block, int16_t* gain_bits, int32_t extra_db);
+void Zelvo_AGC_TimeGainControl(AudioAgcState* state, int32_t* block, int16_t* gain_bits, int32_t extra_db_q10);
 
 }  // extern "C"

@@ -159,7 +159,7 @@ TEST(FixedAgc, RaisesItsGainOnlyForTheNearTalker)
         stages.play(followed_by(loud, silence(kRate, 0.1)));
         const double before = main_gain_db(stages);
         ASSERT_LT(before, 5);
-        stages.before_each_frame = std::bind(tell, std::ref(stages.common()));
+        stages.beforeEachFrame = std::bind(tell, std::ref(stages.common()));
         stages.play(quiet);
         EXPECT_TRUE(rises ? main_gain_db(stages) > before + 1 : main_gain_db(stages) == before)
             << what << ": " << before << " to " << main_gain_db(stages);
@@ -195,7 +195,7 @@ TEST(FixedAgc, FixedGainIsCappedAndPublished)
     AudioAgcTuning tuning = levelling();
     tuning.maxGainQuarterDb = 25 * 4;
     stages.use(tuning);
-    stages.agc_mode = kAudioAgcFixedGain;
+    stages.agcMode = kAudioAgcFixedGain;
     EXPECT_NEAR(stages.tone_gain_db(700, -10), 20, 0.1);
     EXPECT_EQ(stages.common().eqWord, 20 * 1024);
     EXPECT_EQ(stages.common().dnnWord, 4);
@@ -224,7 +224,7 @@ TEST(FixedAgc, KeepsTheTalkersLevelForFiveSecondsAfterAShortTestTone)
         AudioAgcTuning tuning = boosting();
         tuning.toneShareQ7 = 90;
         stages.use(tuning);
-        stages.agc_mode = kAudioAgcAlwaysSpeech;
+        stages.agcMode = kAudioAgcAlwaysSpeech;
         stages.play(tone(kRate, seconds, 1000, -22));
         EXPECT_NEAR(stages.gain_db(noise(kRate, 3.5, 1, -55)), boosts ? 12 : 0, 0.5) << seconds;
     }
@@ -235,7 +235,7 @@ TEST(FixedAgc, TellsAWhisperFromASoftVoice)
     for (const bool whisper : {true, false}) {
         Stages stages(kUp);
         stages.use(boosting());
-        stages.agc_mode = kAudioAgcAlwaysSpeech;
+        stages.agcMode = kAudioAgcAlwaysSpeech;
         stages.play(whisper ? noise(kRate, 3, 1, -50) : speech(kRate, 3, 3, -48));
         EXPECT_EQ(stages.common().agcGainWord, whisper ? fixed_agc::kWhisper : fixed_agc::kSoftVoice);
     }
@@ -249,12 +249,12 @@ TEST(FixedAgc, LimitsFollowTheNoiseOnlyBetweenKneesInOrder)
     tuning.maxGainFollowsNoise = tuning.boostFollowsNoise = true;
     tuning.lowerNoiseKneeDb = -70;
     tuning.upperNoiseKneeDb = -50;
-    stages.before_each_frame = [&] { stages.common().nrPower = fix::db_q15(-60); };
+    stages.beforeEachFrame = [&] { stages.common().nrPower = fix::db_q15(-60); };
     stages.use(tuning);
     stages.play(silence(kRate, 12));
     EXPECT_NEAR(main_gain_db(stages), 10, 0.5);
     // Two rules pull in turn: one to half of 8 dB, one to half of what is left.
-    EXPECT_NEAR(stages.agc.get()->maxBoostDb / 1024.0, 8.0 / 3, 0.3);
+    EXPECT_NEAR(stages.agc.get()->maxBoostDbQ10 / 1024.0, 8.0 / 3, 0.3);
 
     tuning.upperNoiseKneeDb = -70;
     stages.use(tuning);
@@ -266,8 +266,8 @@ TEST(FixedAgc, HoldsItsGainForATonesSakeAndCutsTheLoudOnes)
 {
     const struct {
         double hz;
-        bool cut_all;
-        double peak_db;
+        bool cutAll;
+        double peakDb;
     } cases[] = {{500, false, -30}, {1500, false, -20}, {1500, true, -25}};
     for (const auto& [hz, cut_all, peak_db] : cases) {
         Stages stages(kDown);
@@ -304,16 +304,16 @@ TEST(FixedAgc, AppliesTheHandsFreeGainsWhereTheirWordSays)
 {
     const struct {
         int16_t place;
-        double gain_db, heard_db;
+        double gainDb, heardDb;
     } cases[] = {{0, -12, -20}, {1, -12, -32}, {2, 0, -20}};
     for (const auto& [place, gain_db, heard_db] : cases) {
         Stages stages(kUp);
         stages.use(steady_agc(0));
         std::vector<int16_t> gains(kHfGainWords, 8192);
         gains[kHfnrWord] = place;
-        stages.hfnr_gains = gains.data();
+        stages.hfnrGains = gains.data();
         EXPECT_NEAR(stages.tone_gain_db(1000, sine_with_peak(-20)), gain_db, 0.15);
-        EXPECT_NEAR(stages.agc.get()->levelDb / 1024.0, heard_db, 0.2);
+        EXPECT_NEAR(stages.agc.get()->levelDbQ10 / 1024.0, heard_db, 0.2);
     }
 }
 
@@ -349,8 +349,8 @@ struct Leveller {
             ASSERT_EQ(ZelvoAgcVolApply(&state, frame.data(), scratch.data()), kAudioAgcVolOk);
         }
     }
-    double momentary_lufs() const { return state.momentaryDb_q25 / 33554432.0 - 23; }
-    double short_term_lufs() const { return state.shortTermDb_q25 / 33554432.0 - 23; }
+    double momentary_lufs() const { return state.momentaryDbQ25 / 33554432.0 - 23; }
+    double short_term_lufs() const { return state.shortTermDbQ25 / 33554432.0 - 23; }
 
     int rate;
     AudioAgcVolState state{};
@@ -371,7 +371,7 @@ TEST(FixedAgcLeveller, MeasuresLoudnessAfterItsWarmUpAndLeavesTheGain)
         leveller.hear_tone(33, -40);
         EXPECT_NEAR(leveller.momentary_lufs(), -40, 0.3);
         EXPECT_NEAR(leveller.short_term_lufs(), -40, 0.3);
-        EXPECT_NEAR(leveller.state.gainDb_q10, -1, 1);
+        EXPECT_NEAR(leveller.state.gainDbQ10, -1, 1);
     }
 }
 
@@ -380,9 +380,9 @@ TEST(FixedAgcLeveller, ItsRuleLiftsAQuietTalkerAndLetsGoInSilence)
     Leveller leveller(kRateIndex16k);
     leveller.state.ruleEnabled = 1;
     leveller.hear_tone(300, -33);
-    EXPECT_NEAR(leveller.state.gainDb_q10 / 1024.0, 10, 0.3);  // half of the 20 dB to its target
+    EXPECT_NEAR(leveller.state.gainDbQ10 / 1024.0, 10, 0.3);  // half of the 20 dB to its target
     leveller.hear_tone(300, -200);
-    EXPECT_NEAR(leveller.state.gainDb_q10 / 1024.0, 0, 0.1);
+    EXPECT_NEAR(leveller.state.gainDbQ10 / 1024.0, 0, 0.1);
 
     leveller.state.guard[1] = 0;
     EXPECT_EQ(ZelvoAgcVolApply(&leveller.state, nullptr, nullptr), kAudioAgcVolGuardBroken);
@@ -393,17 +393,17 @@ TEST(FixedAgcLeveller, ItsParametersSetTheTargetAndBothLimits)
     // The record's Q24 is read as Q25, which halves it, and the limits are halved once more. The tone lies at -10 dB
     // on the meter's scale, and the gain settles at half its distance from the target.
     const struct {
-        int target_db, max_gain_db, max_attenuation_db;
-        double gain_db;
+        int targetDb, maxGainDbQ10, maxAttenuationDb;
+        double gainDb;
     } cases[] = {{-6, 100, 100, 15}, {-6, 12, 100, 3}, {-126, 100, 24, -6}};
     for (const auto& c : cases) {
         Leveller leveller(kRateIndex16k);
-        AudioAgcVolParams params = {{}, c.target_db << 24, c.max_gain_db << 24, c.max_attenuation_db << 24};
+        AudioAgcVolParams params = {{}, c.targetDb << 24, c.maxGainDbQ10 << 24, c.maxAttenuationDb << 24};
         ASSERT_EQ(ZelvoAgcVolSetParams(&leveller.state, &params), kAudioAgcVolOk);
-        EXPECT_EQ(params.targetDb_q24, (c.target_db + 46) << 24);
+        EXPECT_EQ(params.targetDbQ24, (c.targetDb + 46) << 24);
         leveller.state.ruleEnabled = 1;
         leveller.hear_tone(300, -33);
-        EXPECT_NEAR(leveller.state.gainDb_q10 / 1024.0, c.gain_db, 0.3) << &c - cases;
+        EXPECT_NEAR(leveller.state.gainDbQ10 / 1024.0, c.gainDb, 0.3) << &c - cases;
     }
 }
 

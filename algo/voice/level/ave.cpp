@@ -125,7 +125,7 @@ int32_t AudioAveSetParams(AudioAveState* state, const AudioAveParams* params)
     state->tuning = tuning;
     for (int band = 0; band < 2; ++band) {
         // With class 0 the slope is never used, and this division doesn't trap.
-        state->tiltSlopeDb[band] = fix::divide_q(tuning.tilt[band].cutDb * 32768, tuning.tilt[band].fullClass, 0);
+        state->tiltSlopeDbQ15[band] = fix::divide_q(tuning.tilt[band].cutDb * 32768, tuning.tilt[band].fullClass, 0);
     }
     return kAudioAveOk;
 }

@@ -11,14 +11,14 @@ using namespace fix;
 
 namespace {
 
-constexpr int32_t kOneDb = 32768;
-constexpr int32_t kFullScaleDb = 2959245;  // 20 log10(32768)
+constexpr int32_t kOneDbQ15 = 32768;
+constexpr int32_t kFullScaleDbQ15 = 2959245;  // 20 log10(32768)
 
 constexpr uint32_t kUnmeasuredFrames = 10;
 constexpr uint32_t kRampInFrames = 200;
 constexpr int32_t kHoldFrames = 3000;
 constexpr int32_t kFollowQ31 = 21474837;  // 0.01: the weight of a frame
-constexpr int32_t kMiddleClassGainDb = db_q15(3);
+constexpr int32_t kMiddleClassGainDbQ15 = db_q15(3);
 constexpr int32_t kLargestLeadDb = 30;
 
 constexpr int16_t kBandEdges[kAudioAveBands] = {16, 32, 64, 128, 192, 256};  // bins
@@ -38,42 +38,42 @@ int32_t class_of(int32_t level_db, const std::array<int32_t, kAudioAveClasses>& 
 }
 
 // step: sixteenths of a dB in a second.
-int32_t step_towards(int32_t from_db, int32_t to_db, int step)
+int32_t step_towards(int32_t from_db_q15, int32_t to_db_q15, int step)
 {
-    const int32_t step_db = step * (kOneDb / 16) / 100;
-    return std::clamp(to_db, sub32(from_db, step_db), add32(from_db, step_db));
+    const int32_t step_db_q15 = step * (kOneDbQ15 / 16) / 100;
+    return std::clamp(to_db_q15, sub32(from_db_q15, step_db_q15), add32(from_db_q15, step_db_q15));
 }
 
-int32_t boost_target_db(const AudioAveState& state, const AudioCommonSubbandRmsState& levels, bool voice)
+int32_t boost_target_db_q15(const AudioAveState& state, const AudioCommonSubbandRmsState& levels, bool voice)
 {
     const AudioAveTuning& tuning = state.tuning;
     if (state.aWeightClass < tuning.lowerClass) {
         return 0;
     }
     if (tuning.fixedLeadDb == 0 && !voice) {
-        return state.boostDb;
+        return state.boostDbQ15;
     }
     const int32_t lead_db = tuning.fixedLeadDb != 0 ? tuning.fixedLeadDb : sub32(levels.totalDbA, levels.totalDb);
-    return blend_q31(shl32(std::max(sub32(tuning.wantedLeadDb, lead_db), 0), 15), state.boostDb, kFollowQ31);
+    return blend_q31(shl32(std::max(sub32(tuning.wantedLeadDb, lead_db), 0), 15), state.boostDbQ15, kFollowQ31);
 }
 
 // Returns the mean need.
 int32_t follow_band_needs(AudioAveState& state, const AudioCommonSubbandRmsState& levels, int bands)
 {
-    int64_t sum_db = 0;
+    int64_t sum_db_q15 = 0;
     for (int band = 0; band < bands; ++band) {
         const int32_t lead_db =
-            std::min(sub32(add32(levels.bandDbA[band], state.boostDb >> 15), levels.bandDb[band]), kLargestLeadDb);
-        const int32_t lack_db = shl32(sub32(state.tuning.wantedBandLeadDb[band], lead_db), 15);
-        state.bandNeedDb[band] = std::max(blend_q31(lack_db, state.bandNeedDb[band], kFollowQ31), 0);
-        sum_db += state.bandNeedDb[band];
+            std::min(sub32(add32(levels.bandDbA[band], state.boostDbQ15 >> 15), levels.bandDb[band]), kLargestLeadDb);
+        const int32_t lack_db_q15 = shl32(sub32(state.tuning.wantedBandLeadDb[band], lead_db), 15);
+        state.bandNeedDbQ15[band] = std::max(blend_q31(lack_db_q15, state.bandNeedDbQ15[band], kFollowQ31), 0);
+        sum_db_q15 += state.bandNeedDbQ15[band];
     }
-    return static_cast<int32_t>(sum_db / bands);
+    return static_cast<int32_t>(sum_db_q15 / bands);
 }
 
 struct Tilt {
-    int32_t cut_db[2];
-    int32_t makeup_db;
+    int32_t cutDbQ15[2];
+    int32_t makeupDbQ15;
 };
 
 Tilt tilt_of(const AudioAveState& state, const AudioCommonSubbandRmsState& levels)
@@ -85,35 +85,35 @@ Tilt tilt_of(const AudioAveState& state, const AudioCommonSubbandRmsState& level
     int32_t after = before;
     for (int band = 0; band < 2; ++band) {
         const AudioAveTilt& given = state.tuning.tilt[band];
-        tilt.cut_db[band] =
-            state.aWeightClass < given.fullClass ? state.tiltSlopeDb[band] * state.aWeightClass : given.cutDb * kOneDb;
-        const int16_t factor_q15 = sat16(divide_q(32768, exp10_q15(tilt.cut_db[band] * kTwentiethQ11 >> 11), 15));
+        tilt.cutDbQ15[band] =
+            state.aWeightClass < given.fullClass ? state.tiltSlopeDbQ15[band] * state.aWeightClass : given.cutDb * kOneDbQ15;
+        const int16_t factor_q15 = sat16(divide_q(32768, exp10_q15(tilt.cutDbQ15[band] * kTwentiethQ11 >> 11), 15));
         before = add32(before, powers[band]);
         after = add32(after, scale_q15(powers[band], factor_q15));
     }
     const int32_t ratio_q15 = divide_q(before, after, 15);
-    tilt.makeup_db = shr_round32(20 * AudioCommonLlog10(ratio_q15 != 0 ? ratio_q15 : 32768, 15), 11) * kOneDb;
+    tilt.makeupDbQ15 = shr_round32(20 * AudioCommonLlog10(ratio_q15 != 0 ? ratio_q15 : 32768, 15), 11) * kOneDbQ15;
     return tilt;
 }
 
-BandGains wanted_gains_db(AudioAveState& state, const AudioCommonSubbandRmsState& levels, bool voice)
+BandGains wanted_gains_db_q15(AudioAveState& state, const AudioCommonSubbandRmsState& levels, bool voice)
 {
     const AudioAveTuning& tuning = state.tuning;
-    BandGains gains_db{};
+    BandGains gains_db_q15{};
     if (state.aWeightClass >= tuning.lowerClass && state.aWeightClass <= tuning.upperClass) {
-        gains_db.fill(std::min(state.boostDb, kMiddleClassGainDb));
-        return gains_db;
+        gains_db_q15.fill(std::min(state.boostDbQ15, kMiddleClassGainDbQ15));
+        return gains_db_q15;
     }
-    gains_db.fill(state.boostDb);  // all that the band above 8 kHz gets
+    gains_db_q15.fill(state.boostDbQ15);  // all that the band above 8 kHz gets
     const int bands = std::min(levels.bandCount, kAudioAveBands);
-    const int32_t mean_need_db = voice ? follow_band_needs(state, levels, bands) : 0;
+    const int32_t mean_need_db_q15 = voice ? follow_band_needs(state, levels, bands) : 0;
     const Tilt tilt = tuning.tiltOn ? tilt_of(state, levels) : Tilt{};
-    const int32_t limit_db = tuning.fixedLeadDb == 0 ? tuning.deviationLimitDb * kOneDb : 0;
+    const int32_t limit_db_q15 = tuning.fixedLeadDb == 0 ? tuning.deviationLimitDb * kOneDbQ15 : 0;
     for (int band = 0; band < bands; ++band) {
-        gains_db[band] += std::clamp(state.bandNeedDb[band] - mean_need_db, -limit_db, limit_db) + tilt.makeup_db -
-                          (band < 2 ? tilt.cut_db[band] : 0);
+        gains_db_q15[band] += std::clamp(state.bandNeedDbQ15[band] - mean_need_db_q15, -limit_db_q15, limit_db_q15) + tilt.makeupDbQ15 -
+                          (band < 2 ? tilt.cutDbQ15[band] : 0);
     }
-    return gains_db;
+    return gains_db_q15;
 }
 
 }  // namespace
@@ -145,29 +145,29 @@ void Zelvo_AVE_neTrack(AudioAveState* state, const AudioCommonSubbandRmsState* l
 void Zelvo_AVE_feTrack(AudioAveState* state, const int16_t* frame)
 {
     const int32_t peak = std::max<int32_t>(Zelvo_AVE_vecFindAbsMaxINT16(frame, state->frameLen), 1);
-    std::shift_left(std::begin(state->peakDb), std::end(state->peakDb), 1);
-    state->peakDb[kAvePeakFrames - 1] = 2 * AudioCommon10log10(peak << 15) - kFullScaleDb;
+    std::shift_left(std::begin(state->peakDbQ15), std::end(state->peakDbQ15), 1);
+    state->peakDbQ15[kAvePeakFrames - 1] = 2 * AudioCommon10log10(peak << 15) - kFullScaleDbQ15;
 }
 
 void Zelvo_AVE_feGainCalc(AudioAveState* state, const AudioCommonSubbandRmsState* levels, int32_t voice)
 {
     const AudioAveTuning& tuning = state->tuning;
-    state->targetDb = std::min(boost_target_db(*state, *levels, voice != 0), tuning.maxBoostDb * kOneDb);
-    const int32_t moved_db =
-        step_towards(state->boostDb, state->targetDb, voice != 0 ? tuning.voiceStep : tuning.pauseStep);
+    state->targetDbQ15 = std::min(boost_target_db_q15(*state, *levels, voice != 0), tuning.maxBoostDb * kOneDbQ15);
+    const int32_t moved_db_q15 =
+        step_towards(state->boostDbQ15, state->targetDbQ15, voice != 0 ? tuning.voiceStep : tuning.pauseStep);
     // The ramp works on the stored boost, so the boost hardly starts before the ramp's end.
     const auto ramp_q15 = static_cast<int32_t>(std::min(state->frames, kRampInFrames) * 32768 / kRampInFrames);
-    state->boostDb = scale_q15(moved_db, ramp_q15);
+    state->boostDbQ15 = scale_q15(moved_db_q15, ramp_q15);
 }
 
 void Zelvo_AVE_BandGain(AudioAveState* state, AudioCommonSubbandRmsState* levels, int32_t voice)
 {
     levels->bandCount = kBandCounts[state->rateIndex];
     std::copy_n(kBandEdges, levels->bandCount - 1, levels->bandEdges);
-    const BandGains wanted_db = wanted_gains_db(*state, *levels, voice != 0);
+    const BandGains wanted_db_q15 = wanted_gains_db_q15(*state, *levels, voice != 0);
     for (int band = 0; band < levels->bandCount; ++band) {
-        state->bandGainDb[band] = step_towards(state->bandGainDb[band], wanted_db[band], state->tuning.bandStep);
-        levels->bandGainDbQ15[band] = state->bandGainDb[band];
+        state->bandGainDbQ15[band] = step_towards(state->bandGainDbQ15[band], wanted_db_q15[band], state->tuning.bandStep);
+        levels->bandGainDbQ15[band] = state->bandGainDbQ15[band];
     }
 }
 
@@ -188,7 +188,7 @@ void Zelvo_AVE_Process(AudioAveState* state, AudioCommonState* common, const int
 
     levels.voice = common->dnPitch.smoothPeak > kVoicedPeakQ15 ? 1 : 0;
     Zelvo_AVE_feGainCalc(state, &levels, levels.voice);
-    levels.active = state->aWeightClass >= tuning.lowerClass || state->boostDb != 0 ? 1 : 0;
+    levels.active = state->aWeightClass >= tuning.lowerClass || state->boostDbQ15 != 0 ? 1 : 0;
     Zelvo_AVE_BandGain(state, &levels, levels.voice);
     if (state->holdFrames > 0) {
         std::ranges::fill(levels.bandGainDbQ15, 0);

@@ -15,16 +15,16 @@ struct AudioAveState {
     int16_t frameLen;
     AudioAveParams params;
     AudioAveTuning tuning;
-    int32_t tiltSlopeDb[2];  // for each class
+    int32_t tiltSlopeDbQ15[2];  // for each class
     int32_t highFreqClass;
     int32_t aWeightClass;
     int32_t holdFrames;
     uint32_t middleGuard;
-    int32_t peakDb[kAvePeakFrames];  // of the far end, oldest first; no rule reads them
-    int32_t bandGainDb[kAudioAveBands + 1];
-    int32_t bandNeedDb[kAudioAveBands];  // what each band lacks of its wanted lead
-    int32_t boostDb;
-    int32_t targetDb;
+    int32_t peakDbQ15[kAvePeakFrames];  // of the far end, oldest first; no rule reads them
+    int32_t bandGainDbQ15[kAudioAveBands + 1];
+    int32_t bandNeedDbQ15[kAudioAveBands];  // what each band lacks of its wanted lead
+    int32_t boostDbQ15;
+    int32_t targetDbQ15;
     uint32_t tailGuard[2];
 };
 static_assert(sizeof(AudioAveState) <= kAudioAveStateBytes);

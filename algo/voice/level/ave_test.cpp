@@ -81,20 +81,20 @@ TEST(AdaptiveVolume, FixedModeRampsIn)
 TEST(AdaptiveVolume, BoostsByTheNoiseClass)
 {
     const struct {
-        int noise_db, far_end_db, noise_class, high_freq_class;
-        double gain_db;
+        int noiseDb, farEndDb, noiseClass, highFreqClass;
+        double gainDb;
     } cases[] = {{-46, -40, 0, 0, 0}, {-45, -27, 1, 0, 2},  {-39, -35, 4, 2, 3},
                  {-38, -24, 5, 2, 6}, {-2, -20, 23, 23, 9}, {-30, -5, 9, 7, 0}};
     for (const auto& c : cases) {
         for (const int16_t rate_index : {kRateIndex8k, kRateIndex16k, kRateIndex32k}) {
             Volume volume(quick_volume(), rate_index);
-            volume.hear(c.noise_db, c.far_end_db);
+            volume.hear(c.noiseDb, c.farEndDb);
             const std::vector<double> gains_db = volume.run(1200);
             EXPECT_EQ(gains_db.size(), (std::array{4u, 6u, 7u}[rate_index]));
-            EXPECT_THAT(gains_db, Each(DoubleNear(c.gain_db, 0.01))) << c.noise_db;
-            EXPECT_EQ(volume.common.bweWords[0].aWeightClass, c.noise_class);
-            EXPECT_EQ(volume.common.bweWords[0].highFreqClass, c.high_freq_class);
-            EXPECT_EQ(volume.levels.active, c.noise_class > 0 ? 1 : 0);
+            EXPECT_THAT(gains_db, Each(DoubleNear(c.gainDb, 0.01))) << c.noiseDb;
+            EXPECT_EQ(volume.common.bweWords[0].aWeightClass, c.noiseClass);
+            EXPECT_EQ(volume.common.bweWords[0].highFreqClass, c.highFreqClass);
+            EXPECT_EQ(volume.levels.active, c.noiseClass > 0 ? 1 : 0);
         }
     }
 }
@@ -184,17 +184,17 @@ struct NoisyCall {
         std::vector<double> gains;
         for (; seconds > 0; --seconds) {
             Signal played;
-            for (size_t at = 0; at < far_end.size(); at += chain.frame_length()) {
+            for (size_t at = 0; at < farEnd.size(); at += chain.frame_length()) {
                 EXPECT_EQ(chain.frame_up(room, {}, at), kVoiceOk);
-                EXPECT_EQ(chain.frame_down(far_end, at), kVoiceOk);
+                EXPECT_EQ(chain.frame_down(farEnd, at), kVoiceOk);
                 played.insert(played.end(), chain.out.begin(), chain.out.end());
             }
-            gains.push_back(level_db(played) - level_db(far_end));
+            gains.push_back(level_db(played) - level_db(farEnd));
         }
         return gains;
     }
 
-    const Signal far_end = followed_by(speech(kRate, 0.9, 1, -28), silence(kRate, 0.1));
+    const Signal farEnd = followed_by(speech(kRate, 0.9, 1, -28), silence(kRate, 0.1));
     AudioVoiceParams set = ready_voice_params(kVoiceUpAnr, kVoiceDnEq | kVoiceDnAve);
     TestChain chain{voice_config()};
 };

@@ -32,7 +32,7 @@ constexpr AudioBweParams kDefaults = {.cutoffBins = 56,
                                       .fallbackClass = 1,
                                       .minClassBits = bwe_min_classes(3, 0),
                                       .minTiltQ10 = 0,
-                                      .minBand3BoostDb = 0};
+                                      .minPresenceBoostDb = 0};
 constexpr int32_t kDefaultMinTiltQ20 = 10;
 
 struct Scratch {
@@ -47,15 +47,15 @@ bool noise_asks_for_extension(const AudioBweState& state, const AudioCommonBweWo
 {
     const AudioBweParams& p = state.params;
     return near_end.aWeightClass >= bit_field::get(p.minClassBits, 0, 4) &&
-           near_end.highFreqClass >= bit_field::get(p.minClassBits, 4, 4) && near_end.tiltQ20 >= state.minTilt_q20 &&
-           volume.bandGainDbQ15[3] >= p.minBand3BoostDb * 32768 + kLeastBoostDbQ15;
+           near_end.highFreqClass >= bit_field::get(p.minClassBits, 4, 4) && near_end.tiltQ20 >= state.minTiltQ20 &&
+           volume.bandGainDbQ15[3] >= p.minPresenceBoostDb * 32768 + kLeastBoostDbQ15;
 }
 
 void choose_gains(AudioBweState& state, int64_t noise_class)
 {
     const AudioBweParams& p = state.params;
-    state.lowGain_q14 = sat16(kGainUnit * (p.lowGainSlope * noise_class + p.lowGainOffset));
-    state.highGain_q15 = sat16(kGainUnit * (p.highGainSlope * noise_class + p.highGainOffset));
+    state.lowGainQ14 = sat16(kGainUnit * (p.lowGainSlope * noise_class + p.lowGainOffset));
+    state.highGainQ15 = sat16(kGainUnit * (p.highGainSlope * noise_class + p.highGainOffset));
 }
 
 // The zeros halve the level; one fraction bit is kept to make up for it.
@@ -83,10 +83,10 @@ void shape_image(const AudioBweState& state, int32_t* spectrum)
 {
     int bin = kMirrorBin;
     for (const int16_t curve_q15 : Zelvo_BWE_coef) {
-        scale_bin(spectrum, bin++, curve_q15 * state.lowGain_q14 >> 5, 24);
+        scale_bin(spectrum, bin++, curve_q15 * state.lowGainQ14 >> 5, 24);
     }
     for (const int16_t curve_q15 : Zelvo_BWE_coef2) {
-        scale_bin(spectrum, bin++, curve_q15 * state.highGain_q15 >> 6, 24);
+        scale_bin(spectrum, bin++, curve_q15 * state.highGainQ15 >> 6, 24);
     }
     clear_from(spectrum, kMirrorBin + state.params.cutoffBins);
 }
@@ -150,11 +150,11 @@ int16_t AudioBweInit(AudioBweState* state)
         return kAudioBweNoState;
     }
     std::ranges::fill(state->analysisHistory, 0);
-    const uint8_t kept_db = state->params.minBand3BoostDb;
+    const uint8_t kept_db = state->params.minPresenceBoostDb;
     state->params = kDefaults;
-    state->params.minBand3BoostDb = kept_db;
-    state->minTilt_q20 = kDefaultMinTiltQ20;
-    state->lowGain_q14 = state->highGain_q15 = 0;
+    state->params.minPresenceBoostDb = kept_db;
+    state->minTiltQ20 = kDefaultMinTiltQ20;
+    state->lowGainQ14 = state->highGainQ15 = 0;
     state->initialised = 1;
     std::ranges::fill(state->guards, kGuardWord);
     return kAudioBweOk;
@@ -166,7 +166,7 @@ int16_t AudioBweSetParams(AudioBweState* state, const AudioBweParams* params)
         return code;
     }
     state->params = *params;
-    state->minTilt_q20 = params->minTiltQ10 << 10;
+    state->minTiltQ20 = params->minTiltQ10 << 10;
     return Zelvo_BWE_CheckParams(state);
 }
 

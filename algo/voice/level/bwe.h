@@ -43,7 +43,7 @@ struct AudioBweParams {
     uint8_t fallbackClass;    // 0 ... 23
     uint8_t minClassBits;     // bwe_min_classes
     uint8_t minTiltQ10;       // the noise's power from 2 to 4 kHz over that below 500 Hz
-    uint8_t minBand3BoostDb;  // above 2 dB
+    uint8_t minPresenceBoostDb;  // above 2 dB
 };
 static_assert(sizeof(AudioBweParams) == 16);
 
@@ -55,7 +55,7 @@ constexpr uint8_t bwe_min_classes(int a_weighted, int high_frequency)
 
 extern "C" {
 
-// Leaves the overlap histories, so that it may be called between two frames, and `minBand3BoostDb`:
+// Leaves the overlap histories, so that it may be called between two frames, and `minPresenceBoostDb`:
 // clear a new state's memory first.
 TALKWELL_API int16_t AudioBweInit(AudioBweState* state);
 // A refused record is in force all the same.

@@ -30,9 +30,9 @@ struct AudioBweState {
     int16_t initialised;
     uint32_t guards[2];
     AudioBweParams params;
-    int32_t minTilt_q20;
-    int16_t lowGain_q14;
-    int16_t highGain_q15;
+    int32_t minTiltQ20;
+    int16_t lowGainQ14;
+    int16_t highGainQ15;
 };
 static_assert(sizeof(AudioBweState) <= kAudioBweStateBytes);
 

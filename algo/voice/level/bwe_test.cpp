@@ -44,8 +44,8 @@ TEST(BandwidthExtension, PlainPathDoublesTheRateWithoutAnImage)
 TEST(BandwidthExtension, ShapesTheImageByItsCurves)
 {
     const struct {
-        uint8_t cutoff_bins, offset;
-        double hz, image_gain;
+        uint8_t cutoffBins, offset;
+        double hz, imageGain;
     } cases[] = {{96, 48, 3500, 13290 / 32768.0},
                  {96, 48, 2000, 0.5 * 11939 / 32768},
                  {96, 48, 500, 0},
@@ -53,10 +53,10 @@ TEST(BandwidthExtension, ShapesTheImageByItsCurves)
                  {96, 255, 3500, 2 * 13290 / 32768.0}};  // a gain word too large is clamped
     for (const auto& c : cases) {
         AudioVoiceParams set = extending();
-        set.bwe.cutoffBins = c.cutoff_bins;
+        set.bwe.cutoffBins = c.cutoffBins;
         set.bwe.lowGainOffset = c.offset;
         TestChain chain(set, kConfig);
-        EXPECT_NEAR(amplitude_of(image_db(chain, c.hz)), c.image_gain, 0.01) << c.hz;
+        EXPECT_NEAR(amplitude_of(image_db(chain, c.hz)), c.imageGain, 0.01) << c.hz;
         EXPECT_EQ(chain.common().bweWords[0].extended, 1);
     }
 }
@@ -64,7 +64,7 @@ TEST(BandwidthExtension, ShapesTheImageByItsCurves)
 TEST(BandwidthExtension, WaitsForNoiseAndTheAdaptiveVolumesBoost)
 {
     const struct {
-        int noise_db, tilt_q10, boost_db;
+        int noiseDb, tiltQ10, boostDb;
         bool extended;
     } cases[] = {{-32, 20, 3, true}, {-33, 20, 3, false}, {-32, 19, 3, false}, {-32, 20, 2, false}};
     for (const auto& c : cases) {
@@ -72,16 +72,16 @@ TEST(BandwidthExtension, WaitsForNoiseAndTheAdaptiveVolumesBoost)
         set.bwe.alwaysExtend = 0;
         set.bwe.minClassBits = bwe_min_classes(8, 6);
         set.bwe.minTiltQ10 = 20;
-        set.bwe.minBand3BoostDb = 1;
+        set.bwe.minPresenceBoostDb = 1;
         AudioAveTuning ave{};
         ave.wantedLeadDb = 30;
-        ave.maxBoostDb = static_cast<uint8_t>(c.boost_db);
+        ave.maxBoostDb = static_cast<uint8_t>(c.boostDb);
         ave.bandStep = ave.voiceStep = 30;
         set.ave = pack_ave_params(ave);
         TestChain chain(set, kConfig);
         AudioCommonSubbandRmsState& near_end = chain.common().subbandRms[0];
-        near_end.aDb = near_end.totalDb = c.noise_db;
-        near_end.tiltQ20 = c.tilt_q10 << 10;
+        near_end.aDb = near_end.totalDb = c.noiseDb;
+        near_end.tiltQ20 = c.tiltQ10 << 10;
         chain.receive(speech(kNarrow, 7, 1, -26));
         EXPECT_EQ(chain.common().bweWords[0].extended, c.extended) << &c - cases;
         if (c.extended) {

@@ -92,11 +92,11 @@ extern "C" {
 int32_t AudioDpgaInit2(AudioDpgaState2* state, uint16_t rate_index)
 {
     if (state == nullptr) {
-        return kDpga2NullState;
+        return kAudioDpgaNoState;
     }
     *state = {};
     if (rate_index > kRateIndex32k) {
-        return kDpga2BadRate;
+        return kAudioDpgaBadRate;
     }
     state->frameLen = fixed_frame::geometry(rate_index).frameLen;
     return 0;
@@ -105,20 +105,20 @@ int32_t AudioDpgaInit2(AudioDpgaState2* state, uint16_t rate_index)
 int32_t AudioDpgaSetParams2(AudioDpgaState2* state, const AudioDpgaParams2* params)
 {
     if (state == nullptr) {
-        return kDpga2NullState;
+        return kAudioDpgaNoState;
     }
     if (params == nullptr) {
-        return kDpga2NullParams;
+        return kAudioDpgaNoParams;
     }
     if (params->gainDb > kLargestGainDb) {
-        return kDpga2GainTooHigh;
+        return kAudioDpgaGainTooHigh;
     }
     if (params->rampFrames == 0) {
-        return kDpga2NoRamp;
+        return kAudioDpgaNoRamp;
     }
     state->params = *params;  // with a bad mask too: Apply then refuses as well
-    if (params->chanMask > kDpga2Independent) {
-        return kDpga2BadChannelMask;
+    if (params->chanMask > kAudioDpgaIndependent) {
+        return kAudioDpgaBadChannelMask;
     }
     state->limitAmp = limit_amplitude(params->limitDb);
     state->riseBase = coefficient_q15(params->riseCoefStart);
@@ -127,10 +127,10 @@ int32_t AudioDpgaSetParams2(AudioDpgaState2* state, const AudioDpgaParams2* para
     state->gainQ10 = fix::shr_round32(AudioCommonLexp10i(AudioCommonLdivideQ(params->gainDb, 20, 15)), 5);
     state->attackAlpha = kAttackQ8;
     state->releaseAlpha = kReleaseQ8;
-    for (int k = 0; k < kDpga2Channels; ++k) {
+    for (int k = 0; k < kAudioDpgaChannels; ++k) {
         AudioDpgaChannel2& channel = state->channels[k] = {};
         channel.gainQ10 = channel.newGainQ10 = state->gainQ10;
-        channel.enabled = params->chanMask == kDpga2Independent ? 1 : (params->chanMask >> k) & 1;
+        channel.enabled = params->chanMask == kAudioDpgaIndependent ? 1 : (params->chanMask >> k) & 1;
     }
     return 0;
 }
@@ -138,10 +138,10 @@ int32_t AudioDpgaSetParams2(AudioDpgaState2* state, const AudioDpgaParams2* para
 int32_t AudioDpgaGetParams2(const AudioDpgaState2* state, AudioDpgaParams2* params)
 {
     if (state == nullptr) {
-        return kDpga2NullState;
+        return kAudioDpgaNoState;
     }
     if (params == nullptr) {
-        return kDpga2NullParams;
+        return kAudioDpgaNoParams;
     }
     *params = state->params;
     return 0;
@@ -179,19 +179,19 @@ int32_t AudioDpgaApply2(AudioDpgaState2* state, int16_t* channel0, int16_t* chan
                         int16_t* channel3, int32_t count)
 {
     if (state == nullptr) {
-        return kDpga2NullState;
+        return kAudioDpgaNoState;
     }
-    int16_t* const samples[kDpga2Channels] = {channel0, channel1, channel2, channel3};
-    if (std::count(samples, samples + std::clamp(count, 1, kDpga2Channels), nullptr) > 0) {
-        return kDpga2NullChannel;
+    int16_t* const samples[kAudioDpgaChannels] = {channel0, channel1, channel2, channel3};
+    if (std::count(samples, samples + std::clamp(count, 1, kAudioDpgaChannels), nullptr) > 0) {
+        return kAudioDpgaNoChannel;
     }
-    if (count < 1 || count > kDpga2Channels) {
-        return kDpga2BadChannelCount;
+    if (count < 1 || count > kAudioDpgaChannels) {
+        return kAudioDpgaBadChannelCount;
     }
-    if (state->params.chanMask > kDpga2Independent) {
-        return kDpga2BadChannelMask;
+    if (state->params.chanMask > kAudioDpgaIndependent) {
+        return kAudioDpgaBadChannelMask;
     }
-    if (state->params.chanMask == kDpga2Independent) {
+    if (state->params.chanMask == kAudioDpgaIndependent) {
         apply_independent(*state, samples, count);
     } else {
         apply_linked(*state, samples, count);

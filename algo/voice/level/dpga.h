@@ -9,19 +9,19 @@
 
 #include "talkwell/export.h"
 
-enum AudioDpgaCode2 : int32_t {
-    kDpga2NullState = -1,
-    kDpga2BadRate = -2,
-    kDpga2NullParams = -3,
-    kDpga2NullChannel = -4,
-    kDpga2BadChannelCount = -5,
-    kDpga2GainTooHigh = -6,
-    kDpga2BadChannelMask = -7,
-    kDpga2NoRamp = -8,
+enum AudioDpgaCode : int32_t {
+    kAudioDpgaNoState = -1,
+    kAudioDpgaBadRate = -2,
+    kAudioDpgaNoParams = -3,
+    kAudioDpgaNoChannel = -4,
+    kAudioDpgaBadChannelCount = -5,
+    kAudioDpgaGainTooHigh = -6,
+    kAudioDpgaBadChannelMask = -7,
+    kAudioDpgaNoRamp = -8,
 };
 
-constexpr int kDpga2Channels = 4;
-constexpr uint8_t kDpga2Independent = 16;  // as `chanMask`
+constexpr int kAudioDpgaChannels = 4;
+constexpr uint8_t kAudioDpgaIndependent = 16;  // as `chanMask`
 
 // The coefficients are the weight of the wanted gain against the last frame's, Q15.
 struct __attribute__((packed)) AudioDpgaParams2 {
@@ -31,7 +31,7 @@ struct __attribute__((packed)) AudioDpgaParams2 {
     uint16_t riseCoefEnd;
     uint16_t fallCoef;
     uint8_t gainDb;    // 0 ... 29
-    uint8_t chanMask;  // bit k: channel k has a say in the common gain; or kDpga2Independent
+    uint8_t chanMask;  // bit k: channel k has a say in the common gain; or kAudioDpgaIndependent
 };
 static_assert(sizeof(AudioDpgaParams2) == 10);
 
@@ -55,7 +55,7 @@ struct AudioDpgaState2 {
     int16_t releaseAlpha;
     int32_t riseStep;  // Q15 for each frame
     int32_t riseBase;  // Q15
-    AudioDpgaChannel2 channels[kDpga2Channels];
+    AudioDpgaChannel2 channels[kAudioDpgaChannels];
 };
 static_assert(sizeof(AudioDpgaState2) == 160);
 

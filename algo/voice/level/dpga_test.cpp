@@ -32,7 +32,7 @@ TEST(FixedPreGain, WorkedValues)
     for (const auto& [gain_db, gain_q10] : {std::pair<uint8_t, int>{0, 1028}, {6, 2039}, {29, 28855}}) {
         EXPECT_EQ(pre_gain({-6, 1, 0, 0, 0, gain_db, 0}).gainQ10, gain_q10);
     }
-    AudioDpgaState2 state = pre_gain({-6, 1, 0, 0, 0, 0, kDpga2Independent});
+    AudioDpgaState2 state = pre_gain({-6, 1, 0, 0, 0, 0, kAudioDpgaIndependent});
     EXPECT_EQ(state.limitAmp, 27612);
     EXPECT_EQ(run(state, {1000})[0], 1004);
     EXPECT_EQ(pre_gain({13, 1, 0, 0, 0, 0, 0}).limitAmp, 65535);
@@ -40,7 +40,7 @@ TEST(FixedPreGain, WorkedValues)
 
 TEST(FixedPreGain, FallsAtOnceAndRisesEverFaster)
 {
-    AudioDpgaState2 state = pre_gain({-24, 10, 328, 6554, 65535, 12, kDpga2Independent});
+    AudioDpgaState2 state = pre_gain({-24, 10, 328, 6554, 65535, 12, kAudioDpgaIndependent});
     const std::array<int, 4> burst = run(state, {20000, 1000});
     EXPECT_NEAR(burst[0], 16420, 100) << "-6 dB";
     EXPECT_NEAR(burst[1], 3981, 30);
@@ -69,18 +69,18 @@ TEST(FixedPreGain, Refusals)
     AudioDpgaState2 state = pre_gain({0, 1, 0, 0, 0, 0, 0});
     Frame frame{};
     int16_t* const samples = frame.data();
-    EXPECT_EQ(AudioDpgaApply2(&state, samples, nullptr, nullptr, nullptr, 2), kDpga2NullChannel);
-    EXPECT_EQ(AudioDpgaApply2(&state, samples, samples, samples, samples, 5), kDpga2BadChannelCount);
-    const std::pair<AudioDpgaParams2, int32_t> cases[] = {{{0, 1, 0, 0, 0, 30, 0}, kDpga2GainTooHigh},
-                                                          {{0, 0, 0, 0, 0, 0, 0}, kDpga2NoRamp},
-                                                          {{0, 1, 0, 0, 0, 0, 17}, kDpga2BadChannelMask}};
+    EXPECT_EQ(AudioDpgaApply2(&state, samples, nullptr, nullptr, nullptr, 2), kAudioDpgaNoChannel);
+    EXPECT_EQ(AudioDpgaApply2(&state, samples, samples, samples, samples, 5), kAudioDpgaBadChannelCount);
+    const std::pair<AudioDpgaParams2, int32_t> cases[] = {{{0, 1, 0, 0, 0, 30, 0}, kAudioDpgaGainTooHigh},
+                                                          {{0, 0, 0, 0, 0, 0, 0}, kAudioDpgaNoRamp},
+                                                          {{0, 1, 0, 0, 0, 0, 17}, kAudioDpgaBadChannelMask}};
     for (const auto& [params, code] : cases) {
         EXPECT_EQ(AudioDpgaSetParams2(&state, &params), code);
     }
-    EXPECT_EQ(AudioDpgaApply2(&state, samples, nullptr, nullptr, nullptr, 1), kDpga2BadChannelMask);
-    EXPECT_EQ(AudioDpgaSetParams2(&state, nullptr), kDpga2NullParams);
-    EXPECT_EQ(AudioDpgaGetParams2(nullptr, &state.params), kDpga2NullState);
-    EXPECT_EQ(AudioDpgaInit2(&state, 3), kDpga2BadRate);
+    EXPECT_EQ(AudioDpgaApply2(&state, samples, nullptr, nullptr, nullptr, 1), kAudioDpgaBadChannelMask);
+    EXPECT_EQ(AudioDpgaSetParams2(&state, nullptr), kAudioDpgaNoParams);
+    EXPECT_EQ(AudioDpgaGetParams2(nullptr, &state.params), kAudioDpgaNoState);
+    EXPECT_EQ(AudioDpgaInit2(&state, 3), kAudioDpgaBadRate);
 }
 
 }  // namespace

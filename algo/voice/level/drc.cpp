@@ -14,8 +14,8 @@ using namespace fix;
 // Levels are dB in Q10.
 struct AudioDrcState {
     struct Point {
-        int32_t inputDb;
-        int32_t outputDb;
+        int32_t inputDbQ10;
+        int32_t outputDbQ10;
     };
 
     uint32_t headGuard;
@@ -25,17 +25,17 @@ struct AudioDrcState {
     int32_t fftLen;
     int16_t direction;
 
-    int32_t makeup_q12;
+    int32_t makeupQ12;
     Point points[kAudioDrcKnees + 1];   // the bottom, then the knees
-    int32_t slopes_q8[kAudioDrcKnees];  // from each point to the next
+    int32_t slopesQ8[kAudioDrcKnees];  // from each point to the next
     bool lifts;                         // somewhere the output lies above the input
 
     int32_t envelope;
     int32_t nextEnvelope;  // of the look-ahead
-    int32_t averageDb;
-    int32_t heldDb;
-    int32_t targetGain_q15;
-    int32_t gain_q15;
+    int32_t averageDbQ10;
+    int32_t heldDbQ10;
+    int32_t targetGainQ15;
+    int32_t gainQ15;
     int32_t overlap[kCommonMaxFrame];  // what the last block adds to this frame
     uint32_t tailGuard;
 };
@@ -47,11 +47,11 @@ namespace {
 constexpr int32_t kEnvelopeAttackQ31 = q31(77.0 / 256);
 constexpr int32_t kEnvelopeReleaseQ31 = q31(179.0 / 256);
 constexpr int32_t kFirstEnvelope = 16384;
-constexpr int32_t kFirstHeldDb = db_q10(-80);
+constexpr int32_t kFirstHeldDbQ10 = db_q10(-80);
 constexpr int kShortestMakeupRampFrames = 50;
 
-constexpr int32_t kOneDb = 1024;
-constexpr int32_t kHalfDb = 512;
+constexpr int32_t kOneDbQ10 = 1024;
+constexpr int32_t kHalfDbQ10 = 512;
 constexpr int16_t kDownlink = 1;
 
 int32_t check(const AudioDrcParams& p)
@@ -72,14 +72,14 @@ int32_t check(const AudioDrcParams& p)
 
 void lay_curve(AudioDrcState& s)
 {
-    s.points[0] = {s.params.bottomDb * kOneDb, s.params.bottomDb * kOneDb};
+    s.points[0] = {s.params.bottomDb * kOneDbQ10, s.params.bottomDb * kOneDbQ10};
     s.lifts = false;
     for (int i = 0; i < kAudioDrcKnees; ++i) {
         const AudioDrcState::Point& from = s.points[i];
-        const AudioDrcState::Point to = {s.params.inputHalfDb[i] * kHalfDb, s.params.outputHalfDb[i] * kHalfDb};
-        s.slopes_q8[i] = divide_q((to.outputDb - from.outputDb) / kHalfDb, (to.inputDb - from.inputDb) / kHalfDb, 8);
+        const AudioDrcState::Point to = {s.params.inputHalfDb[i] * kHalfDbQ10, s.params.outputHalfDb[i] * kHalfDbQ10};
+        s.slopesQ8[i] = divide_q((to.outputDbQ10 - from.outputDbQ10) / kHalfDbQ10, (to.inputDbQ10 - from.inputDbQ10) / kHalfDbQ10, 8);
         s.points[i + 1] = to;
-        s.lifts = s.lifts || to.outputDb > to.inputDb;
+        s.lifts = s.lifts || to.outputDbQ10 > to.inputDbQ10;
     }
 }
 
@@ -87,7 +87,7 @@ void lay_curve(AudioDrcState& s)
 int32_t ramp_makeup_q12(const AudioDrcState& s, AudioCommonDrcWords& ramp)
 {
     const int ramp_frames = kShortestMakeupRampFrames + 10 * s.params.makeupRampTens;
-    int32_t makeup_q12 = s.makeup_q12;
+    int32_t makeup_q12 = s.makeupQ12;
     if (ramp_frames >= 1 && ramp.frames <= ramp_frames && ramp.gainQ12 < makeup_q12) {
         if (ramp.frames == 0) {
             ramp.stepQ12 = sat16((makeup_q12 - ramp.gainQ12) / ramp_frames);
@@ -101,25 +101,25 @@ int32_t ramp_makeup_q12(const AudioDrcState& s, AudioCommonDrcWords& ramp)
 }
 
 // A curve that lifts would pump with a level that follows every frame.
-int32_t held_level_db(AudioDrcState& s, int32_t level_db)
+int32_t held_level_db_q10(AudioDrcState& s, int32_t level_db_q10)
 {
     const AudioDrcParams& p = s.params;
     if (!s.lifts || (p.levelAttackQ12 == 0 && p.levelReleaseQ12 == 0)) {
-        return level_db;
+        return level_db_q10;
     }
-    if (level_db > s.points[0].inputDb) {
-        const int64_t weight_q12 = level_db > s.heldDb ? 4096 - p.levelAttackQ12 : p.levelReleaseQ12;
-        s.heldDb = sat32((weight_q12 * level_db + (4096 - weight_q12) * s.heldDb) >> 12);
+    if (level_db_q10 > s.points[0].inputDbQ10) {
+        const int64_t weight_q12 = level_db_q10 > s.heldDbQ10 ? 4096 - p.levelAttackQ12 : p.levelReleaseQ12;
+        s.heldDbQ10 = sat32((weight_q12 * level_db_q10 + (4096 - weight_q12) * s.heldDbQ10) >> 12);
     }
-    return s.heldDb;
+    return s.heldDbQ10;
 }
 
-int32_t curve_gain_db(const AudioDrcState& s, int32_t level_db)
+int32_t curve_gain_db_q10(const AudioDrcState& s, int32_t level_db_q10)
 {
     for (int i = 0; i < kAudioDrcKnees; ++i) {
-        if (level_db < s.points[i + 1].inputDb) {
-            const int64_t rise_db = ((int64_t{level_db} - s.points[i].inputDb) * s.slopes_q8[i]) >> 8;
-            return sat32(s.points[i].outputDb + rise_db - level_db);
+        if (level_db_q10 < s.points[i + 1].inputDbQ10) {
+            const int64_t rise_db_q10 = ((int64_t{level_db_q10} - s.points[i].inputDbQ10) * s.slopesQ8[i]) >> 8;
+            return sat32(s.points[i].outputDbQ10 + rise_db_q10 - level_db_q10);
         }
     }
     return 0;
@@ -158,11 +158,11 @@ int32_t AudioDrcSetParams(AudioDrcState* state, const AudioDrcParams* params)
     }
     AudioDrcState& s = *state;
     s.params = *params;
-    s.makeup_q12 = AudioCommonExp10(divide_q(params->makeupQuarterDb, 20, 10), 12);
+    s.makeupQ12 = AudioCommonExp10(divide_q(params->makeupQuarterDb, 20, 10), 12);
     lay_curve(s);
-    s.heldDb = kFirstHeldDb;
+    s.heldDbQ10 = kFirstHeldDbQ10;
     s.envelope = kFirstEnvelope;
-    s.gain_q15 = s.targetGain_q15 = kOneQ15;
+    s.gainQ15 = s.targetGainQ15 = kOneQ15;
     return kAudioDrcOk;
 }
 
@@ -188,12 +188,12 @@ int32_t AudioDrcCheckMem(const AudioDrcState* state)
 void AudioPureDrcGainBoostCalc(AudioDrcState* state, int32_t peak)
 {
     AudioDrcState& s = *state;
-    const int32_t peak_db = 10 * AudioCommonLlog10(peak, 15);  // the logarithm's Q11 read as Q10 makes 20
-    s.averageDb = (s.averageDb + peak_db) >> 1;
-    const int32_t level_db = held_level_db(s, peak_db);
-    const int32_t wanted_q15 = linear_gain_q15(s.averageDb < s.points[0].inputDb ? 0 : curve_gain_db(s, level_db));
+    const int32_t peak_db_q10 = 10 * AudioCommonLlog10(peak, 15);  // the logarithm's Q11 read as Q10 makes 20
+    s.averageDbQ10 = (s.averageDbQ10 + peak_db_q10) >> 1;
+    const int32_t level_db_q10 = held_level_db_q10(s, peak_db_q10);
+    const int32_t wanted_q15 = linear_gain_q15(s.averageDbQ10 < s.points[0].inputDbQ10 ? 0 : curve_gain_db_q10(s, level_db_q10));
     const int8_t keep_q8 = wanted_q15 < kOneQ15 ? s.params.cutSmoothingQ8 : s.params.liftSmoothingQ8;
-    s.targetGain_q15 = blend_q31(s.gain_q15, wanted_q15, keep_q8 * (1 << 23));
+    s.targetGainQ15 = blend_q31(s.gainQ15, wanted_q15, keep_q8 * (1 << 23));
 }
 
 void AudioPureDrcGainBoostApply(AudioDrcState* state, const int32_t* detected, int32_t* /*unused*/, int32_t next_peak)
@@ -213,8 +213,8 @@ void AudioPureDrcGainBoostApply(AudioDrcState* state, const int32_t* detected, i
 void AudioDrcWtimeGainCtrl(AudioDrcState* state, const int32_t* in, int32_t* out)
 {
     const int block_len = state->fftLen;
-    int32_t gain_q15 = state->gain_q15;
-    const int32_t change_q15 = sub32(state->targetGain_q15, gain_q15);
+    int32_t gain_q15 = state->gainQ15;
+    const int32_t change_q15 = sub32(state->targetGainQ15, gain_q15);
     const int32_t step_q15 = divide_q(change_q15, state->frameLen, 0);
     const int ramp_len = step_q15 == 0 ? 0 : std::clamp(divide_q(change_q15, step_q15, 0), 0, block_len);
     for (int i = 0; i < ramp_len; ++i) {
@@ -224,7 +224,7 @@ void AudioDrcWtimeGainCtrl(AudioDrcState* state, const int32_t* in, int32_t* out
     for (int i = ramp_len; i < block_len; ++i) {
         out[i] = scale_round_q15(in[i], gain_q15);
     }
-    state->gain_q15 = gain_q15;
+    state->gainQ15 = gain_q15;
 }
 
 int32_t AudioDrcApply(AudioDrcState* state, AudioCommonState* common, const int32_t* in, int32_t* out, void* scratch)
@@ -248,7 +248,7 @@ int32_t AudioDrcApply(AudioDrcState* state, AudioCommonState* common, const int3
 
     int32_t next_peak = 0;
     AudioCommonNextFrmLvl(common, in + frame_len, 0, 0, s.direction, s.rateHz, &s.nextEnvelope, &next_peak, work, 0);
-    const int32_t makeup_q12 = s.direction == kDownlink ? ramp_makeup_q12(s, common->drcWords) : s.makeup_q12;
+    const int32_t makeup_q12 = s.direction == kDownlink ? ramp_makeup_q12(s, common->drcWords) : s.makeupQ12;
 
     // Of the uplink's three overlapping blocks two are enough for a level.
     for (int i = 0; i < frame_len; ++i) {

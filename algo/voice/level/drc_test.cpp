@@ -102,9 +102,9 @@ TEST(FixedDrc, BringsTheDownlinksMakeupInSlowly)
 {
     const struct {
         Direction direction;
-        int8_t makeup_quarter_db, ramp_tens;
-        double first_db, last_db;  // after 0.2 s and at the end
-        int16_t word_q12;
+        int8_t makeupQuarterDb, rampTens;
+        double firstDb, lastDb;  // after 0.2 s and at the end
+        int16_t wordQ12;
     } cases[] = {
         {kUp, 6, 5, 1.5, 1.5, 4096},
         {kDown, 6, -5, 1.5, 1.5, 4866},  // a ramp of no length
@@ -113,15 +113,15 @@ TEST(FixedDrc, BringsTheDownlinksMakeupInSlowly)
     };
     for (const auto& c : cases) {
         AudioDrcParams params = kStraight;
-        params.makeupQuarterDb = c.makeup_quarter_db;
-        params.makeupRampTens = c.ramp_tens;
+        params.makeupQuarterDb = c.makeupQuarterDb;
+        params.makeupRampTens = c.rampTens;
         Stages stages(c.direction);
         stages.use(params);
-        EXPECT_NEAR(stages.tone_gain_db(300, -40), c.first_db, 0.3);
-        EXPECT_NEAR(stages.tone_gain_db(300, -40, 1.2), c.last_db, 0.2);
-        EXPECT_NEAR(stages.common().drcWords.gainQ12, c.word_q12, c.word_q12 == 4866 ? 0 : 16);
+        EXPECT_NEAR(stages.tone_gain_db(300, -40), c.firstDb, 0.3);
+        EXPECT_NEAR(stages.tone_gain_db(300, -40, 1.2), c.lastDb, 0.2);
+        EXPECT_NEAR(stages.common().drcWords.gainQ12, c.wordQ12, c.wordQ12 == 4866 ? 0 : 16);
         if (c.direction == kDown) {
-            EXPECT_NEAR(20 * std::log10(g_audioDnDrcGain / 4096.0), c.last_db, 0.05);
+            EXPECT_NEAR(20 * std::log10(g_audioDnDrcGain / 4096.0), c.lastDb, 0.05);
         }
     }
     g_audioDnDrcGain = 4096;

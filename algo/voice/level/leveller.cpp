@@ -32,9 +32,9 @@ constexpr int kSampleShift = 11;  // 16-bit samples to Q26
 
 // Both stages of the K-weighting at each rate, Q28.
 struct Weighting {
-    uint32_t shelf_b[3];
-    uint32_t shelf_a[2];
-    uint32_t high_pass_a[2];
+    uint32_t shelfB[3];
+    uint32_t shelfA[2];
+    uint32_t highPassA[2];
 };
 constexpr Weighting kWeightings[] = {
     {{0x1525FA6C, 0xF45F3BAD, 0x04C4A860}, {0xFB4CBDEF, 0x02FD208B}, {0xE10B6BB6, 0x0EFD0988}},
@@ -72,9 +72,9 @@ void set_rule_limits(AudioAgcVolState& s, int32_t target_db_q24, int32_t gain_db
     const auto to_natural_log = [](int32_t db, int32_t decades_per_db_q31) {
         return natural_log_q25(AudioCommonExp10W32(mul_round_q31(db, decades_per_db_q31)));
     };
-    s.target_q25 = to_natural_log(target_db_q24, q31(0.1));
-    s.maxGain_q25 = to_natural_log(gain_db_q24, q31(0.05));
-    s.maxAttenuation_q25 = to_natural_log(attenuation_db_q24, q31(0.05));
+    s.targetQ25 = to_natural_log(target_db_q24, q31(0.1));
+    s.maxGainQ25 = to_natural_log(gain_db_q24, q31(0.05));
+    s.maxAttenuationQ25 = to_natural_log(attenuation_db_q24, q31(0.05));
 }
 
 void push(std::span<int32_t> history, int32_t newest)
@@ -119,7 +119,7 @@ void measure_momentary(AudioAgcVolState& s, int32_t energy)
         s.momentarySum = s.momentaryFrames == kMomentaryWarmUpFrames
                              ? trapezoid(s.momentaryEnergies, energy, kAudioAgcVolMomentaryFrames)
                              : slide_trapezoid(s.momentarySum, s.momentaryEnergies, energy, kOneFrameOn);
-        s.momentaryDb_q25 = loudness_db_q25(s.momentarySum);
+        s.momentaryDbQ25 = loudness_db_q25(s.momentarySum);
     }
     push(s.momentaryEnergies, energy);
 }
@@ -131,7 +131,7 @@ void measure_short_term(AudioAgcVolState& s, int32_t energy)
         s.shortTermSum = s.shortTermFrames == kShortTermWarmUpFrames
                              ? trapezoid(s.shortTermEnergies, energy, kAudioAgcVolShortTermFrames)
                              : slide_trapezoid(s.shortTermSum, s.shortTermEnergies, energy, kThreeFramesOn);
-        s.shortTermDb_q25 = loudness_db_q25(s.shortTermSum);
+        s.shortTermDbQ25 = loudness_db_q25(s.shortTermSum);
     }
     push(s.shortTermEnergies, energy);
 }
@@ -139,22 +139,22 @@ void measure_short_term(AudioAgcVolState& s, int32_t energy)
 void pull_gain(AudioAgcVolState& s, int32_t loudness_db_q25)
 {
     const int32_t power_q15 = std::max(AudioCommonExp10W32(mul_round_q31(loudness_db_q25, q31(0.1))), 1);
-    const int32_t distance_q25 = sub32(s.target_q25, natural_log_q25(power_q15));
-    const int32_t gain_q25 = add32(mul_round_q31(s.gain_q25, s.keep_q31), mul_round_q31(distance_q25, s.pull_q31));
-    s.gain_q25 = std::max(std::min(gain_q25, s.maxGain_q25), neg32(s.maxAttenuation_q25));
+    const int32_t distance_q25 = sub32(s.targetQ25, natural_log_q25(power_q15));
+    const int32_t gain_q25 = add32(mul_round_q31(s.gainQ25, s.keepQ31), mul_round_q31(distance_q25, s.pullQ31));
+    s.gainQ25 = std::max(std::min(gain_q25, s.maxGainQ25), neg32(s.maxAttenuationQ25));
 }
 
 void run_gain_rule(AudioAgcVolState& s)
 {
-    if (s.momentaryDb_q25 < kQuietDbQ25) {
-        s.gain_q25 = std::max(mul_round_q31(s.gain_q25, kMax32 - s.release_q31), 0);
+    if (s.momentaryDbQ25 < kQuietDbQ25) {
+        s.gainQ25 = std::max(mul_round_q31(s.gainQ25, kMax32 - s.releaseQ31), 0);
     } else if (s.shortTermFrames >= kShortTermWarmUpFrames) {
         // The end of a word is no reason to turn up.
-        if (sub32(s.shortTermDb_q25, s.shortTermHistoryDb_q25[0]) >= kFallingDbQ25) {
-            pull_gain(s, s.shortTermDb_q25);
+        if (sub32(s.shortTermDbQ25, s.shortTermHistoryDbQ25[0]) >= kFallingDbQ25) {
+            pull_gain(s, s.shortTermDbQ25);
         }
     } else if (s.momentaryFrames >= kMomentaryWarmUpFrames) {
-        pull_gain(s, s.momentaryDb_q25);
+        pull_gain(s, s.momentaryDbQ25);
     }
 }
 
@@ -188,13 +188,13 @@ void ZelvoAgcVolEbuInit(AudioAgcVolState* state)
     const int rate_index =
         s.rateIndex == kRateIndex8k || s.rateIndex == kRateIndex16k ? s.rateIndex : int{kRateIndex32k};
     const Weighting& w = kWeightings[rate_index];
-    s.shelf = make_section(w.shelf_b[0], w.shelf_b[1], w.shelf_b[2], w.shelf_a[0], w.shelf_a[1]);
-    s.highPass = make_section(kOneQ28, -2 * kOneQ28, kOneQ28, w.high_pass_a[0], w.high_pass_a[1]);
+    s.shelf = make_section(w.shelfB[0], w.shelfB[1], w.shelfB[2], w.shelfA[0], w.shelfA[1]);
+    s.highPass = make_section(kOneQ28, -2 * kOneQ28, kOneQ28, w.highPassA[0], w.highPassA[1]);
     s.frameLen = fixed_frame::geometry(rate_index).frameLen;
     // Each trapezoid's weights and this scale together give the same sum for the same loudness.
-    s.momentaryScale_q31 = q31(50.0 / 80) >> rate_index;
-    s.shortTermScale_q31 = q31(10.0 / 80) >> rate_index;
-    s.momentaryDb_q25 = s.shortTermDb_q25 = kFloorDbQ25;
+    s.momentaryScaleQ31 = q31(50.0 / 80) >> rate_index;
+    s.shortTermScaleQ31 = q31(10.0 / 80) >> rate_index;
+    s.momentaryDbQ25 = s.shortTermDbQ25 = kFloorDbQ25;
     std::ranges::fill(s.momentaryEnergies, 0);
     std::ranges::fill(s.shortTermEnergies, 0);
 }
@@ -203,12 +203,12 @@ void ZelvoAgcVolInit(AudioAgcVolState* state)
 {
     constexpr int32_t kNearSilenceQ26 = 123;
     AudioAgcVolState& s = *state;
-    s.pull_q31 = share_of_frame_q31(kPullTimeQ24);
-    s.release_q31 = share_of_frame_q31(kReleaseTimeQ24);
-    s.keep_q31 = kMax32 - 2 * mul_round_q31(s.pull_q31, kMax32);
+    s.pullQ31 = share_of_frame_q31(kPullTimeQ24);
+    s.releaseQ31 = share_of_frame_q31(kReleaseTimeQ24);
+    s.keepQ31 = kMax32 - 2 * mul_round_q31(s.pullQ31, kMax32);
     set_rule_limits(s, kTargetDbQ24, kMaxGainDbQ24, kMaxAttenuationDbQ24);
-    s.gain_q25 = 0;
-    std::ranges::fill(s.samples_q26, kNearSilenceQ26);
+    s.gainQ25 = 0;
+    std::ranges::fill(s.samplesQ26, kNearSilenceQ26);
     s.momentaryFrames = s.shortTermFrames = 0;
     s.shortTermPhase = 1;
     s.momentarySum = s.shortTermSum = 0;
@@ -217,15 +217,15 @@ void ZelvoAgcVolInit(AudioAgcVolState* state)
 
 int32_t ZelvoAgcVolSetParams(AudioAgcVolState* state, AudioAgcVolParams* params)
 {
-    params->targetDb_q24 = sub32(params->targetDb_q24, kReferenceDbQ25);
-    set_rule_limits(*state, params->targetDb_q24, params->maxGainDb_q24, params->maxAttenuationDb_q24);
+    params->targetDbQ24 = sub32(params->targetDbQ24, kReferenceDbQ25);
+    set_rule_limits(*state, params->targetDbQ24, params->maxGainDbQ24, params->maxAttenuationDbQ24);
     return kAudioAgcVolOk;
 }
 
 void ZelvoAgcVolShelf2ndeqProc(AudioAgcVolSection* section, int32_t count, int32_t* samples)
 {
     constexpr AudioCommonFilterFormat kFormat = {.bQ = 28, .aQ = 28, .inQ = 26, .outQ = 26, .mode = 0};
-    AudioCommonFilter(section->b_q28, section->a_q28, samples, samples, section->state, 0, &kFormat, 0, count);
+    AudioCommonFilter(section->bQ28, section->aQ28, samples, samples, section->state, 0, &kFormat, 0, count);
 }
 
 void ZelvoAgcVolLoudCalc(AudioAgcVolState* state, const int32_t* weighted_q26)
@@ -235,17 +235,17 @@ void ZelvoAgcVolLoudCalc(AudioAgcVolState* state, const int32_t* weighted_q26)
         sum += (int64_t{weighted_q26[i]} * weighted_q26[i] + (1 << 30)) >> 31;
     }
     const int32_t energy = sat32(2 * sum);
-    measure_momentary(*state, mul_round_q31(energy, state->momentaryScale_q31));
-    measure_short_term(*state, mul_round_q31(energy, state->shortTermScale_q31));
+    measure_momentary(*state, mul_round_q31(energy, state->momentaryScaleQ31));
+    measure_short_term(*state, mul_round_q31(energy, state->shortTermScaleQ31));
 }
 
 void ZelvoAgcVolProcessing(AudioAgcVolState* state)
 {
-    push(state->shortTermHistoryDb_q25, state->shortTermDb_q25);
+    push(state->shortTermHistoryDbQ25, state->shortTermDbQ25);
     if (state->ruleEnabled == 1) {
         run_gain_rule(*state);
     }
-    state->gainDb_q10 = AudioCommon10log10(ZelvoCommonExpeW32(state->gain_q25)) >> 5;
+    state->gainDbQ10 = AudioCommon10log10(ZelvoCommonExpeW32(state->gainQ25)) >> 5;
 }
 
 int32_t ZelvoAgcVolApply(AudioAgcVolState* state, const int32_t* frame, int32_t* scratch)
@@ -261,9 +261,9 @@ int32_t ZelvoAgcVolApply(AudioAgcVolState* state, const int32_t* frame, int32_t*
     }
 
     const int half = s.frameLen / 2;
-    AudioCommonShr32Vec(frame, half, -kSampleShift, s.samples_q26 + half);
-    std::copy_n(s.samples_q26, s.frameLen, scratch);
-    std::copy_n(s.samples_q26 + half, half, s.samples_q26);
+    AudioCommonShr32Vec(frame, half, -kSampleShift, s.samplesQ26 + half);
+    std::copy_n(s.samplesQ26, s.frameLen, scratch);
+    std::copy_n(s.samplesQ26 + half, half, s.samplesQ26);
     ZelvoAgcVolShelf2ndeqProc(&s.shelf, s.frameLen, scratch);
     ZelvoAgcVolShelf2ndeqProc(&s.highPass, s.frameLen, scratch);
 

@@ -21,8 +21,8 @@ constexpr int kAudioAgcVolShortTermFrames = 28;
 constexpr int kAudioAgcVolShortTermPeriod = 3;  // frames between two short-term values
 
 struct AudioAgcVolSection {
-    int32_t b_q28[4];  // the last coefficient stands twice
-    int32_t a_q28[4];
+    int32_t bQ28[4];  // the last coefficient stands twice
+    int32_t aQ28[4];
     int64_t state[2];
 };
 
@@ -30,25 +30,25 @@ struct AudioAgcVolState {
     uint32_t guard[2];
     AudioAgcVolSection shelf;
     AudioAgcVolSection highPass;
-    int32_t momentaryScale_q31;
-    int32_t shortTermScale_q31;
-    int32_t momentaryDb_q25;
-    int32_t shortTermDb_q25;
+    int32_t momentaryScaleQ31;
+    int32_t shortTermScaleQ31;
+    int32_t momentaryDbQ25;
+    int32_t shortTermDbQ25;
 
-    int32_t gainDb_q10;  // the result
-    int32_t gain_q25;    // the same as a natural logarithm, as are the next three
-    int32_t target_q25;
-    int32_t maxGain_q25;
-    int32_t maxAttenuation_q25;
-    int32_t pull_q31;     // weight of the distance to the target
-    int32_t keep_q31;     // weight of the gain so far
-    int32_t release_q31;  // share of the gain that a quiet frame takes back
+    int32_t gainDbQ10;  // the result
+    int32_t gainQ25;    // the same as a natural logarithm, as are the next three
+    int32_t targetQ25;
+    int32_t maxGainQ25;
+    int32_t maxAttenuationQ25;
+    int32_t pullQ31;     // weight of the distance to the target
+    int32_t keepQ31;     // weight of the gain so far
+    int32_t releaseQ31;  // share of the gain that a quiet frame takes back
 
     // Histories, oldest first.
     int32_t momentaryEnergies[kAudioAgcVolMomentaryFrames];
     int32_t shortTermEnergies[kAudioAgcVolShortTermFrames + kAudioAgcVolShortTermPeriod - 1];
-    int32_t samples_q26[320];  // two half frames
-    int32_t shortTermHistoryDb_q25[kAudioAgcVolShortTermPeriod + 1];
+    int32_t samplesQ26[320];  // two half frames
+    int32_t shortTermHistoryDbQ25[kAudioAgcVolShortTermPeriod + 1];
 
     int32_t momentaryFrames;  // both stop one above their warm-up
     int32_t shortTermFrames;
@@ -62,9 +62,9 @@ struct AudioAgcVolState {
 
 struct AudioAgcVolParams {
     int32_t unread[9];
-    int32_t targetDb_q24;
-    int32_t maxGainDb_q24;
-    int32_t maxAttenuationDb_q24;
+    int32_t targetDbQ24;
+    int32_t maxGainDbQ24;
+    int32_t maxAttenuationDbQ24;
 };
 static_assert(sizeof(AudioAgcVolParams) == 48);
 

@@ -132,20 +132,20 @@ bool only_loud_noise(const AudioLimiterState& state)
 
 // The curve below the threshold.
 struct SmallSignalCurve {
-    int32_t threshold_db;
-    int32_t gain_db;
-    int32_t ramp_ratio_q10;
+    int32_t thresholdDb;
+    int32_t gainDb;
+    int32_t rampRatioQ10;
 };
 
 // Loud noise stays below the threshold, and is pumped less.
 SmallSignalCurve raised_by_noise(const AudioLimiterState& state, SmallSignalCurve curve)
 {
     const int32_t rise_db = std::min((state.noiseLevel >> 10) - state.noiseThrDb, kLargestNoiseRiseDb);
-    curve.threshold_db += rise_db;
-    if (curve.gain_db != 0) {
-        curve.gain_db = std::min(curve.gain_db + rise_db, 0);
+    curve.thresholdDb += rise_db;
+    if (curve.gainDb != 0) {
+        curve.gainDb = std::min(curve.gainDb + rise_db, 0);
         if (state.rampDb < 0) {
-            curve.ramp_ratio_q10 = divide_q(curve.gain_db, state.rampDb, 10);
+            curve.rampRatioQ10 = divide_q(curve.gainDb, state.rampDb, 10);
         }
     }
     return curve;
@@ -177,54 +177,54 @@ extern "C" {
 int32_t AudioLimiterInit(AudioLimiterState* state, uint16_t rate_index, int16_t direction)
 {
     if (state == nullptr) {
-        return kFixLimiterNullState;
+        return kAudioLimiterNoState;
     }
     *state = {};
     state->dir = direction;
     state->guardHead = state->guardTail = kGuardWord;
     if (rate_index > kRateIndex32k) {
-        return kFixLimiterBadRate;
+        return kAudioLimiterBadRate;
     }
     set_rate(*state, rate_index);
-    return kFixLimiterOk;
+    return kAudioLimiterOk;
 }
 
 int32_t AudioLimiterSetParams(AudioLimiterState* state, const AudioLimiterParams* params)
 {
-    if (const int32_t code = AudioLimiterSetCheckPst(state, params); code != kFixLimiterOk) {
+    if (const int32_t code = AudioLimiterSetCheckPst(state, params); code != kAudioLimiterOk) {
         return code;
     }
-    if (const int32_t code = AudioLimiterSetCheckRange(params); code != kFixLimiterOk) {
+    if (const int32_t code = AudioLimiterSetCheckRange(params); code != kAudioLimiterOk) {
         return code;
     }
     copy_fields(*params, *state);
-    state->classMask = params->modeBits & (kFixLimiterClassBits | kFixLimiterForbiddenBit);
-    state->noiseAdapt = (params->modeBits & kFixLimiterNoiseAdapt) != 0 ? 1 : 0;
-    state->thrFollow = (params->modeBits & kFixLimiterThresholdFollows) != 0 ? 1 : 0;
-    state->forceLimit = (params->modeBits & kFixLimiterForceLimit) != 0 ? 1 : 0;
-    if ((params->modeBits & kFixLimiterForbiddenBit) != 0) {
-        return kFixLimiterBadClassMask;
+    state->classMask = params->modeBits & (kAudioLimiterClassBits | kAudioLimiterForbiddenBit);
+    state->noiseAdapt = (params->modeBits & kAudioLimiterNoiseAdapt) != 0 ? 1 : 0;
+    state->thrFollow = (params->modeBits & kAudioLimiterThresholdFollows) != 0 ? 1 : 0;
+    state->forceLimit = (params->modeBits & kAudioLimiterForceLimit) != 0 ? 1 : 0;
+    if ((params->modeBits & kAudioLimiterForbiddenBit) != 0) {
+        return kAudioLimiterBadClassMask;
     }
     restart(*state);
-    return kFixLimiterOk;
+    return kAudioLimiterOk;
 }
 
 int32_t AudioLimiterGetParams(const AudioLimiterState* state, AudioLimiterParams* params)
 {
-    if (const int32_t code = AudioLimiterSetCheckPst(state, params); code != kFixLimiterOk) {
+    if (const int32_t code = AudioLimiterSetCheckPst(state, params); code != kAudioLimiterOk) {
         return code;
     }
     copy_fields(*state, *params);
-    return kFixLimiterOk;
+    return kAudioLimiterOk;
 }
 
 int32_t AudioLimiterApply(AudioLimiterState* state, AudioCommonState* common, const int32_t* in, int32_t* out,
                           AudioMaintainTrace*)
 {
-    if (const int32_t code = AudioLimiterApplyCheckPst(state, common, in, out); code != kFixLimiterOk) {
+    if (const int32_t code = AudioLimiterApplyCheckPst(state, common, in, out); code != kAudioLimiterOk) {
         return code;
     }
-    if (const int32_t code = AudioLimiterCheckMem(state); code != kFixLimiterOk) {
+    if (const int32_t code = AudioLimiterCheckMem(state); code != kAudioLimiterOk) {
         return code;
     }
     if (state->dir == 1 && state->rate == 8000) {
@@ -249,50 +249,50 @@ int32_t AudioLimiterApply(AudioLimiterState* state, AudioCommonState* common, co
 
 int32_t AudioLimiterCheckMem(const AudioLimiterState* state)
 {
-    return state->guardHead == kGuardWord && state->guardTail == kGuardWord ? kFixLimiterOk : kFixLimiterDamagedState;
+    return state->guardHead == kGuardWord && state->guardTail == kGuardWord ? kAudioLimiterOk : kAudioLimiterGuardBroken;
 }
 
 int32_t AudioLimiterSetCheckPst(const AudioLimiterState* state, const AudioLimiterParams* params)
 {
     if (state == nullptr) {
-        return kFixLimiterNullState;
+        return kAudioLimiterNoState;
     }
-    return params == nullptr ? kFixLimiterNullParams : kFixLimiterOk;
+    return params == nullptr ? kAudioLimiterNoParams : kAudioLimiterOk;
 }
 
 int32_t AudioLimiterSetCheckRange(const AudioLimiterParams* params)
 {
     if (params->limitLevel > 0) {
-        return kFixLimiterLimitAboveZero;
+        return kAudioLimiterLimitAboveZero;
     }
     if (params->thresholdDb > 0) {
-        return kFixLimiterThresholdAboveZero;
+        return kAudioLimiterThresholdAboveZero;
     }
     if (params->smallGainDb > 0) {
-        return kFixLimiterSmallGainAboveZero;
+        return kAudioLimiterSmallGainAboveZero;
     }
     if (params->filterSel > kLargestFilterChoice) {
-        return kFixLimiterBadFilter;
+        return kAudioLimiterBadFilter;
     }
     if (params->noiseThrDb != 0 && params->noiseThrDb > params->thresholdDb) {
-        return kFixLimiterNoiseAboveThreshold;
+        return kAudioLimiterNoiseAboveThreshold;
     }
-    return kFixLimiterOk;
+    return kAudioLimiterOk;
 }
 
 int32_t AudioLimiterApplyCheckPst(const AudioLimiterState* state, const AudioCommonState* common, const int32_t* in,
                                   const int32_t* out)
 {
     if (state == nullptr) {
-        return kFixLimiterNullState;
+        return kAudioLimiterNoState;
     }
     if (in == nullptr) {
-        return kFixLimiterNullInput;
+        return kAudioLimiterNoInput;
     }
     if (out == nullptr) {
-        return kFixLimiterNullOutput;
+        return kAudioLimiterNoOutput;
     }
-    return common == nullptr ? kFixLimiterNullCommon : kFixLimiterOk;
+    return common == nullptr ? kAudioLimiterNoCommon : kAudioLimiterOk;
 }
 
 // ---- The steps of a frame ----
@@ -361,12 +361,12 @@ void AudioLimiterGainCalc(AudioLimiterState* state, int32_t peak, const AudioCom
     state->levelSmooth = (state->levelSmooth + peak_db_q10) >> 1;
     ++state->smallCount;
 
-    const int32_t threshold_db_q10 = curve.threshold_db * kOneDbQ10;
+    const int32_t threshold_db_q10 = curve.thresholdDb * kOneDbQ10;
     if (state->levelSmooth >= threshold_db_q10 || (state->tmnrWord != 0 && state->forceLimit == 1)) {
         state->prevGainDb = limiting_gain_db_q10(*state, peak_db_q10, in_loud_noise);
     } else {
         state->prevGainDb = AudioLimiterSmallSignalGain(state, state->levelSmooth, threshold_db_q10,
-                                                        curve.ramp_ratio_q10, curve.gain_db);
+                                                        curve.rampRatioQ10, curve.gainDb);
     }
     AudioLimiterClipControl(state, common, linear_gain_q15(state->prevGainDb), peak);
 }

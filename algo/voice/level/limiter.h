@@ -17,28 +17,28 @@
 
 // The chain adds 800 in the uplink and 2400 in the downlink.
 enum AudioLimiterCode : int32_t {
-    kFixLimiterOk = 0,
-    kFixLimiterNullState = -1,
-    kFixLimiterBadRate = -2,
-    kFixLimiterNullParams = -3,
-    kFixLimiterThresholdAboveZero = -5,
-    kFixLimiterSmallGainAboveZero = -6,
-    kFixLimiterNullInput = -12,
-    kFixLimiterNullOutput = -13,
-    kFixLimiterDamagedState = -14,
-    kFixLimiterBadFilter = -15,
-    kFixLimiterLimitAboveZero = -16,
-    kFixLimiterBadClassMask = -17,
-    kFixLimiterNoiseAboveThreshold = -18,
-    kFixLimiterNullCommon = -19,
+    kAudioLimiterOk = 0,
+    kAudioLimiterNoState = -1,
+    kAudioLimiterBadRate = -2,
+    kAudioLimiterNoParams = -3,
+    kAudioLimiterThresholdAboveZero = -5,
+    kAudioLimiterSmallGainAboveZero = -6,
+    kAudioLimiterNoInput = -12,
+    kAudioLimiterNoOutput = -13,
+    kAudioLimiterGuardBroken = -14,
+    kAudioLimiterBadFilter = -15,
+    kAudioLimiterLimitAboveZero = -16,
+    kAudioLimiterBadClassMask = -17,
+    kAudioLimiterNoiseAboveThreshold = -18,
+    kAudioLimiterNoCommon = -19,
 };
 
 enum AudioLimiterModeBits : uint8_t {
-    kFixLimiterClassBits = 0x07,         // the noise classes that get classGainDb
-    kFixLimiterForbiddenBit = 0x08,      // there is no fourth class
-    kFixLimiterNoiseAdapt = 0x10,        // in loud noise a frame under the limit keeps the small-signal gain
-    kFixLimiterThresholdFollows = 0x20,  // and threshold and small-signal gain rise with the noise
-    kFixLimiterForceLimit = 0x40,        // no small-signal gain while TMNR is bypassed
+    kAudioLimiterClassBits = 0x07,         // the noise classes that get classGainDb
+    kAudioLimiterForbiddenBit = 0x08,      // there is no fourth class
+    kAudioLimiterNoiseAdapt = 0x10,        // in loud noise a frame under the limit keeps the small-signal gain
+    kAudioLimiterThresholdFollows = 0x20,  // and threshold and small-signal gain rise with the noise
+    kAudioLimiterForceLimit = 0x40,        // no small-signal gain while TMNR is bypassed
 };
 
 struct AudioLimiterParams {
@@ -120,7 +120,7 @@ extern "C" {
 
 // All answer an AudioLimiterCode.
 TALKWELL_API int32_t AudioLimiterInit(AudioLimiterState* state, uint16_t rate_index, int16_t direction);
-// Starts again from a gain of 1. With kFixLimiterBadClassMask the fields are stored, but nothing is derived from them.
+// Starts again from a gain of 1. With kAudioLimiterBadClassMask the fields are stored, but nothing is derived from them.
 TALKWELL_API int32_t AudioLimiterSetParams(AudioLimiterState* state, const AudioLimiterParams* params);
 TALKWELL_API int32_t AudioLimiterGetParams(const AudioLimiterState* state, AudioLimiterParams* params);
 // One frame of samples in 32 bits; `in` may be `out`. At 8 kHz a downlink frame is a 16 kHz one.

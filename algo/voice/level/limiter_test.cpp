@@ -15,8 +15,8 @@ class FixedLimiter : public testing::Test {
 protected:
     void start(int16_t direction = 0, uint16_t rate_index = kRateIndex16k)
     {
-        ASSERT_EQ(AudioLimiterInit(&state, rate_index, direction), kFixLimiterOk);
-        ASSERT_EQ(AudioLimiterSetParams(&state, &params), kFixLimiterOk);
+        ASSERT_EQ(AudioLimiterInit(&state, rate_index, direction), kAudioLimiterOk);
+        ASSERT_EQ(AudioLimiterSetParams(&state, &params), kAudioLimiterOk);
     }
 
     // The gain at the end, dB, on a tone with this peak level.
@@ -27,7 +27,7 @@ protected:
         out.assign(in.begin(), in.end());
         const auto n = static_cast<size_t>(rate / 100);
         for (size_t at = 0; at < out.size(); at += n) {
-            EXPECT_EQ(AudioLimiterApply(&state, &common, &out[at], &out[at], nullptr), kFixLimiterOk);
+            EXPECT_EQ(AudioLimiterApply(&state, &common, &out[at], &out[at], nullptr), kAudioLimiterOk);
         }
         const size_t first = out.size() - std::min(out.size(), 10 * n);
         return level_db(out, first) - level_db(in, first);
@@ -49,12 +49,12 @@ TEST_F(FixedLimiter, FollowsItsCurve)
     params.floorDb = -64;
     params.limitLevel = -36;
     const struct {
-        double peak_db, gain_db;
+        double peakDb, gainDb;
     } curve[] = {{6, -24}, {-10, -8}, {-20, 0}, {-29, 0}, {-35, -6}, {-40, -12}, {-50, -12}, {-58, -6}, {-66, 0}};
     for (const uint16_t rate_index : {kRateIndex8k, kRateIndex16k, kRateIndex32k}) {
         for (const auto& point : curve) {
             start(0, rate_index);
-            EXPECT_NEAR(gain_db(point.peak_db, 30), point.gain_db, 0.4) << point.peak_db;
+            EXPECT_NEAR(gain_db(point.peakDb, 30), point.gainDb, 0.4) << point.peakDb;
         }
     }
 }
@@ -83,7 +83,7 @@ TEST_F(FixedLimiter, EachChannelIsDownBeforeItsPredictedPeak)
         int16_t direction;
         int32_t speaker;
         AudioCommonFrameLevel* prediction;
-        int32_t* peak_detect;
+        int32_t* peakDetect;
     } channels[] = {{0, 1, &common.upFrameLvl, &common.limWords.upPeakDetect},
                     {1, 0, &common.dnFrameLvl, &common.limWords.dnPeakDetect},
                     {1, 1, &common.limWords.secondFrameLvl, &common.limWords.secondPeakDetect}};
@@ -107,7 +107,7 @@ TEST_F(FixedLimiter, SmallSignalGainSinksSlowlyAndHeedsTheReducer)
     params.smallGainDb = -10;
     params.floorDb = -100;
     params.smoothWeight = 102;
-    params.modeBits = 1 << 2 | kFixLimiterForceLimit;
+    params.modeBits = 1 << 2 | kAudioLimiterForceLimit;
     params.classGainDb = 4;
     start();
     gain_db(-30);
@@ -142,7 +142,7 @@ TEST_F(FixedLimiter, LoudNoiseRaisesThresholdAndSmallSignalGain)
     params.smallGainDb = -20;
     params.floorDb = -100;
     params.noiseThrDb = -50;
-    params.modeBits = kFixLimiterNoiseAdapt | kFixLimiterThresholdFollows;
+    params.modeBits = kAudioLimiterNoiseAdapt | kAudioLimiterThresholdFollows;
     start();
     EXPECT_NEAR(gain_db(-34.5), 0, 0.1);
     common.exchangeWords.noiseFlag = 1;
@@ -189,14 +189,14 @@ TEST_F(FixedLimiter, NoSamplesOrParametersMakeItAmplify)
         do {
             std::ranges::generate(bytes, [&] { return static_cast<uint8_t>(random.between(0, 256)); });
             std::memcpy(&params, bytes, sizeof params);
-        } while (AudioLimiterSetCheckRange(&params) != kFixLimiterOk ||
-                 (params.modeBits & kFixLimiterForbiddenBit) != 0);
+        } while (AudioLimiterSetCheckRange(&params) != kAudioLimiterOk ||
+                 (params.modeBits & kAudioLimiterForbiddenBit) != 0);
         start();
         common.exchangeWords.noiseFlag = static_cast<int16_t>(trial % 2);
         for (const int32_t sample : {0, 3, INT32_MIN, 20000, INT32_MAX, 100}) {
             for (int frame = 0; frame < 8; ++frame) {
                 out.assign(160, sample);
-                ASSERT_EQ(AudioLimiterApply(&state, &common, out.data(), out.data(), nullptr), kFixLimiterOk);
+                ASSERT_EQ(AudioLimiterApply(&state, &common, out.data(), out.data(), nullptr), kAudioLimiterOk);
                 ASSERT_GE(state.gainState, 0);
                 ASSERT_LE(state.gainState, 32888);
             }
@@ -213,31 +213,31 @@ TEST_F(FixedLimiter, ParametersComeBackOrAreRefused)
     const struct {
         void (*change)(P&);
         int32_t code;
-    } cases[] = {{[](P& p) { p.limitLevel = p.thresholdDb = 1; }, kFixLimiterLimitAboveZero},
-                 {[](P& p) { p.thresholdDb = 1; }, kFixLimiterThresholdAboveZero},
-                 {[](P& p) { p.smallGainDb = 1; }, kFixLimiterSmallGainAboveZero},
-                 {[](P& p) { p.filterSel = 0x67; }, kFixLimiterBadFilter},
-                 {[](P& p) { p.noiseThrDb = -19; }, kFixLimiterNoiseAboveThreshold}};
+    } cases[] = {{[](P& p) { p.limitLevel = p.thresholdDb = 1; }, kAudioLimiterLimitAboveZero},
+                 {[](P& p) { p.thresholdDb = 1; }, kAudioLimiterThresholdAboveZero},
+                 {[](P& p) { p.smallGainDb = 1; }, kAudioLimiterSmallGainAboveZero},
+                 {[](P& p) { p.filterSel = 0x67; }, kAudioLimiterBadFilter},
+                 {[](P& p) { p.noiseThrDb = -19; }, kAudioLimiterNoiseAboveThreshold}};
     for (const auto& [change, code] : cases) {
         params = accepted;
         change(params);
         EXPECT_EQ(AudioLimiterSetParams(&state, &params), code);
     }
     params = {};
-    EXPECT_EQ(AudioLimiterGetParams(&state, &params), kFixLimiterOk);
+    EXPECT_EQ(AudioLimiterGetParams(&state, &params), kAudioLimiterOk);
     EXPECT_EQ(std::memcmp(&params, &accepted, sizeof params), 0);
-    params.modeBits |= kFixLimiterForbiddenBit;
-    EXPECT_EQ(AudioLimiterSetParams(&state, &params), kFixLimiterBadClassMask);
+    params.modeBits |= kAudioLimiterForbiddenBit;
+    EXPECT_EQ(AudioLimiterSetParams(&state, &params), kAudioLimiterBadClassMask);
 
     int32_t frame[160] = {};
-    EXPECT_EQ(AudioLimiterSetParams(&state, nullptr), kFixLimiterNullParams);
-    EXPECT_EQ(AudioLimiterApply(nullptr, &common, frame, frame, nullptr), kFixLimiterNullState);
-    EXPECT_EQ(AudioLimiterApply(&state, nullptr, nullptr, frame, nullptr), kFixLimiterNullInput);
-    EXPECT_EQ(AudioLimiterApply(&state, nullptr, frame, nullptr, nullptr), kFixLimiterNullOutput);
-    EXPECT_EQ(AudioLimiterApply(&state, nullptr, frame, frame, nullptr), kFixLimiterNullCommon);
+    EXPECT_EQ(AudioLimiterSetParams(&state, nullptr), kAudioLimiterNoParams);
+    EXPECT_EQ(AudioLimiterApply(nullptr, &common, frame, frame, nullptr), kAudioLimiterNoState);
+    EXPECT_EQ(AudioLimiterApply(&state, nullptr, nullptr, frame, nullptr), kAudioLimiterNoInput);
+    EXPECT_EQ(AudioLimiterApply(&state, nullptr, frame, nullptr, nullptr), kAudioLimiterNoOutput);
+    EXPECT_EQ(AudioLimiterApply(&state, nullptr, frame, frame, nullptr), kAudioLimiterNoCommon);
     state.guardTail = 0;
-    EXPECT_EQ(AudioLimiterApply(&state, &common, frame, frame, nullptr), kFixLimiterDamagedState);
-    EXPECT_EQ(AudioLimiterInit(&state, 3, 0), kFixLimiterBadRate);
+    EXPECT_EQ(AudioLimiterApply(&state, &common, frame, frame, nullptr), kAudioLimiterGuardBroken);
+    EXPECT_EQ(AudioLimiterInit(&state, 3, 0), kAudioLimiterBadRate);
 }
 
 }  // namespace

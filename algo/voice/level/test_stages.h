@@ -48,28 +48,28 @@ struct Stages {
     {
         const AudioAgcParams params = pack_agc_params(tuning);
         require_ok(AudioAgcSetParams(agc.get(), keep_gain, &params));
-        agc_on = true;
+        agcOn = true;
     }
     void use(const AudioDrcParams& params)
     {
         require_ok(AudioDrcSetParams(drc.get(), &params));
-        drc_on = true;
+        drcOn = true;
     }
     void use(const AudioEqFirTuning& tuning)
     {
         const AudioEqFirParams params = pack_eq_params(tuning);
         require_ok(AudioEqFirSetParams(eq.get(), &params, direction, frames.scratch()));
-        eq_on = true;
+        eqOn = true;
     }
     void use(const AudioDdrcParams& params)
     {
         require_ok(AudioDdrcSetParams(ddrc.get(), &params));
-        ddrc_on = true;
+        ddrcOn = true;
     }
     void use(const AudioDeesserParams& params)
     {
         require_ok(AudioDeesserSetParams(deesser.get(), &params));
-        deesser_on = true;
+        deesserOn = true;
     }
 
     // The pre-processing of one frame.
@@ -88,13 +88,13 @@ struct Stages {
     {
         std::copy_n(spectrum.bins, common().fftLen + 2, block.data());
         int32_t* const data = block.data();
-        require_ok(AudioAgcApply(agc.get(), &common(), data, static_cast<int16_t>(spectrum.exponent), data, agc_mode,
-                                 agc_on, hfnr_gains, frames.trace(), frames.scratch()));
-        if (drc_on) {
+        require_ok(AudioAgcApply(agc.get(), &common(), data, static_cast<int16_t>(spectrum.exponent), data, agcMode,
+                                 agcOn, hfnrGains, frames.trace(), frames.scratch()));
+        if (drcOn) {
             require_ok(AudioDrcApply(drc.get(), &common(), data, data, frames.scratch()));
         }
         require_ok(AudioEqFirApply(eq.get(), &common(), direction == kDown ? deesser.get() : nullptr,
-                                   ddrc_on ? ddrc.get() : nullptr, data, data, eq_on, deesser_on, -1, direction,
+                                   ddrcOn ? ddrc.get() : nullptr, data, data, eqOn, deesserOn, -1, direction,
                                    frames.trace(), frames.scratch()));
     }
 
@@ -106,7 +106,7 @@ struct Stages {
         signals::Signal out;
         for (size_t at = 0; at + length <= samples.size(); at += length) {
             const fixed_frame::Spectrum spectrum = analyse(&samples[at]);
-            before_each_frame();
+            beforeEachFrame();
             finish(spectrum);
             out.insert(out.end(), block.begin(), block.begin() + static_cast<ptrdiff_t>(length));
         }
@@ -134,15 +134,15 @@ struct Stages {
     Memory<AudioDeesserState> deesser{kAudioDeesserStateBytes};
     std::vector<int32_t> block = std::vector<int32_t>(kCommonSpectrumWords);
 
-    bool agc_on = false;
-    bool drc_on = false;
-    bool eq_on = false;
-    bool ddrc_on = false;
-    bool deesser_on = false;
-    uint16_t agc_mode = kAudioAgcAdaptive;
-    const int16_t* hfnr_gains = nullptr;
+    bool agcOn = false;
+    bool drcOn = false;
+    bool eqOn = false;
+    bool ddrcOn = false;
+    bool deesserOn = false;
+    uint16_t agcMode = kAudioAgcAdaptive;
+    const int16_t* hfnrGains = nullptr;
     // Stands in for the modules between the pre-processing and the AGC.
-    std::function<void()> before_each_frame = [] {};
+    std::function<void()> beforeEachFrame = [] {};
 };
 
 // One that takes test tones like any other sound.

@@ -17,12 +17,12 @@ constexpr int kTop = 1;
 
 // ---- Blocked ----
 constexpr int kReleaseFrames = 50;
-constexpr int32_t kLeastQuietDb = db_q15(-80);  // how far the adaptive thresholds move
-constexpr int32_t kMostQuietDb = db_q15(-50);
-constexpr int32_t kLeastDifferenceDb = db_q15(6);
-constexpr int32_t kMostDifferenceDb = db_q15(20);
-constexpr int32_t kDeafToEchoDb = db_q15(-80);
-constexpr int32_t kDeafToEchoDifferenceDb = db_q15(20);
+constexpr int32_t kLeastQuietDbQ15 = db_q15(-80);  // how far the adaptive thresholds move
+constexpr int32_t kMostQuietDbQ15 = db_q15(-50);
+constexpr int32_t kLeastDifferenceDbQ15 = db_q15(6);
+constexpr int32_t kMostDifferenceDbQ15 = db_q15(20);
+constexpr int32_t kDeafToEchoDbQ15 = db_q15(-80);
+constexpr int32_t kDeafToEchoDifferenceDbQ15 = db_q15(20);
 constexpr int32_t kRubExcusesBlockedFrom = 4;
 
 // ---- Dead ----
@@ -32,7 +32,7 @@ constexpr int kMostDisabledCount = 100;
 constexpr int kHealthyFrameCounts = -5;
 constexpr int kAliveAtCount = 4;
 constexpr int32_t kRubExcusesDisabledFrom = 6;
-constexpr int32_t kAsLoudWithinDb = db_q15(3);
+constexpr int32_t kAsLoudWithinDbQ15 = db_q15(3);
 constexpr int32_t kRumbleExcusesAbove = 2000000;
 
 constexpr uint8_t kAnyBlockedJudgement = 0x0F;
@@ -56,38 +56,38 @@ void for_each_pair(const AudioMcState& state, Visit visit)
 // ---- Blocked: a cover takes the high frequencies first ----
 
 struct BlockedThresholds {
-    int32_t quiet_db;
-    int32_t alike_db;
-    int32_t mouth_db;
-    int32_t top_db;
+    int32_t quietDbQ15;
+    int32_t alikeDbQ15;
+    int32_t mouthDbQ15;
+    int32_t topDbQ15;
 
-    int32_t difference_db(int quieter, int louder) const
+    int32_t difference_db_q15(int quieter, int louder) const
     {
         const auto near_mouth = [](int position) { return position == 0 || position == 3; };
-        return near_mouth(quieter) == near_mouth(louder) ? alike_db : near_mouth(quieter) ? mouth_db : top_db;
+        return near_mouth(quieter) == near_mouth(louder) ? alikeDbQ15 : near_mouth(quieter) ? mouthDbQ15 : topDbQ15;
     }
 };
 
 BlockedThresholds blocked_thresholds(const AudioMcParams& p)
 {
-    const BlockedThresholds given = {p.blockedQuietDb * kOneDb, p.blockedAlikeDb * kOneDb, p.blockedMouthDb * kOneDb,
-                                     p.blockedTopDb * kOneDb};
+    const BlockedThresholds given = {p.blockedQuietDb * kOneDbQ15, p.blockedAlikeDb * kOneDbQ15, p.blockedMouthDb * kOneDbQ15,
+                                     p.blockedTopDb * kOneDbQ15};
     if (p.adaptiveThresholds == 0) {
         return given;
     }
-    const int32_t distance_db = kFloorDb - given.quiet_db;
-    const auto moved = [&](int32_t difference_db) {
-        return std::clamp(difference_db + (p.differenceSlopeQ7 * distance_db >> 7), kLeastDifferenceDb,
-                          kMostDifferenceDb);
+    const int32_t distance_db_q15 = kFloorDbQ15 - given.quietDbQ15;
+    const auto moved = [&](int32_t difference_db_q15) {
+        return std::clamp(difference_db_q15 + (p.differenceSlopeQ7 * distance_db_q15 >> 7), kLeastDifferenceDbQ15,
+                          kMostDifferenceDbQ15);
     };
-    return {std::clamp(given.quiet_db + (p.quietSlopeQ7 * distance_db >> 7), kLeastQuietDb, kMostQuietDb),
-            moved(given.alike_db), moved(given.mouth_db), moved(given.top_db)};
+    return {std::clamp(given.quietDbQ15 + (p.quietSlopeQ7 * distance_db_q15 >> 7), kLeastQuietDbQ15, kMostQuietDbQ15),
+            moved(given.alikeDbQ15), moved(given.mouthDbQ15), moved(given.topDbQ15)};
 }
 
 // From 2 to 4 kHz.
-int32_t mid_level_db(const AudioMcState& state, int position)
+int32_t mid_level_db_q15(const AudioMcState& state, int position)
 {
-    const Bands& bands = (state.farEndActive != 0 ? state.echoDb : state.nearDb)[state.micAt[position]];
+    const Bands& bands = (state.farEndActive != 0 ? state.echoDbQ15 : state.nearDbQ15)[state.micAt[position]];
     return (bands[2] + bands[3]) >> 1;
 }
 
@@ -107,10 +107,10 @@ Suspects blocked_suspects(const AudioMcState& state, bool handset)
             return;
         }
         const auto [quieter, louder] =
-            mid_level_db(state, a) < mid_level_db(state, b) ? std::pair{a, b} : std::pair{b, a};
-        const int32_t quieter_db = mid_level_db(state, quieter);
-        suspects[quieter] |= quieter_db < thresholds.quiet_db &&
-                             mid_level_db(state, louder) - quieter_db > thresholds.difference_db(quieter, louder);
+            mid_level_db_q15(state, a) < mid_level_db_q15(state, b) ? std::pair{a, b} : std::pair{b, a};
+        const int32_t quieter_db_q15 = mid_level_db_q15(state, quieter);
+        suspects[quieter] |= quieter_db_q15 < thresholds.quietDbQ15 &&
+                             mid_level_db_q15(state, louder) - quieter_db_q15 > thresholds.difference_db_q15(quieter, louder);
     });
     return suspects;
 }
@@ -128,8 +128,8 @@ void count_top_against_echo(AudioMcState& state)
     if (state.blocked[kTop] != 0 || !is_mic(state.micAt[kMouth]) || !is_mic(state.micAt[kTop])) {
         return;
     }
-    const int32_t top_db = mid_level_db(state, kTop);
-    const bool deaf = top_db < kDeafToEchoDb && mid_level_db(state, kMouth) - top_db > kDeafToEchoDifferenceDb;
+    const int32_t top_db_q15 = mid_level_db_q15(state, kTop);
+    const bool deaf = top_db_q15 < kDeafToEchoDbQ15 && mid_level_db_q15(state, kMouth) - top_db_q15 > kDeafToEchoDifferenceDbQ15;
     count_blocked(state, kTop, deaf);
     if (!deaf) {
         count_down(state.suspectFrames[kTop]);
@@ -164,7 +164,7 @@ bool excused(const AudioMcState& state, int quieter, int16_t device_mode)
 {
     const bool rubbed = state.rubCount >= kRubExcusesDisabledFrom;
     if (device_mode == kVoiceHandset && quieter == kTop) {
-        return rubbed || state.upperMidDb[kMouth] < state.upperMidDb[kTop] + kAsLoudWithinDb;
+        return rubbed || state.upperMidDbQ15[kMouth] < state.upperMidDbQ15[kTop] + kAsLoudWithinDbQ15;
     }
     return device_mode == kVoiceHandsFree && quieter == kMouth && (rubbed || state.rumble[1] > kRumbleExcusesAbove);
 }
@@ -172,13 +172,13 @@ bool excused(const AudioMcState& state, int quieter, int16_t device_mode)
 Suspects disabled_suspects(const AudioMcState& state, int16_t device_mode)
 {
     const AudioMcParams& p = state.params;
-    const int32_t* const low_db = state.lowDb;
+    const int32_t* const low_db_q15 = state.lowDbQ15;
     Suspects suspects{};
     for_each_pair(state, [&](int a, int b) {
-        const auto [quieter, louder] = low_db[a] < low_db[b] ? std::pair{a, b} : std::pair{b, a};
-        suspects[quieter] |= low_db[quieter] < p.disabledQuietDb * kOneDb &&
-                             low_db[louder] > p.disabledLoudDb * kOneDb &&
-                             low_db[louder] - low_db[quieter] > p.disabledDifferenceDb * kOneDb &&
+        const auto [quieter, louder] = low_db_q15[a] < low_db_q15[b] ? std::pair{a, b} : std::pair{b, a};
+        suspects[quieter] |= low_db_q15[quieter] < p.disabledQuietDb * kOneDbQ15 &&
+                             low_db_q15[louder] > p.disabledLoudDb * kOneDbQ15 &&
+                             low_db_q15[louder] - low_db_q15[quieter] > p.disabledDifferenceDb * kOneDbQ15 &&
                              !(a == kMouth && b == kTop && excused(state, quieter, device_mode));
     });
     return suspects;
@@ -188,10 +188,10 @@ void judge_disabled(AudioMcState& state, int16_t device_mode)
 {
     const bool with_far_end = state.options.judgeDisabledWithFarEnd;
     if ((state.farEndActive != 0 && !with_far_end) ||
-        state.topPeriodicity < (with_far_end ? kVoicedWithFarEndQ15 : kVoicedQ15)) {
+        state.topPeriodicityQ15 < (with_far_end ? kVoicedWithFarEndQ15 : kVoicedQ15)) {
         return;
     }
-    const bool all_quiet = std::ranges::max(state.lowDb) <= state.params.disabledLoudDb * kOneDb;
+    const bool all_quiet = std::ranges::max(state.lowDbQ15) <= state.params.disabledLoudDb * kOneDbQ15;
     const Suspects suspects = disabled_suspects(state, device_mode);
     for (int position = 0; position < kPositions; ++position) {
         const bool judged = (state.params.enableBits & mc_judge_disabled(position)) != 0;

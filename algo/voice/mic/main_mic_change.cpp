@@ -26,23 +26,23 @@ constexpr int kReferenceCountsAtDb = -50;
 
 // ---- Levels ----
 constexpr int32_t kKeepLevelQ15 = q15(0.9);
-constexpr int32_t kVoiceOverNoiseDb = db_q15(5);
+constexpr int32_t kVoiceOverNoiseDbQ15 = db_q15(5);
 constexpr uint32_t kUnsmoothedFrames = 4;
 
 // ---- Evidence from noise ----
 constexpr int32_t kMorePeriodicQ15 = q15(0.1);
 constexpr int32_t kPitchlessBelowQ15 = q15(0.12);
 constexpr int32_t kNoisyBelowQ15 = q15(0.3);
-constexpr int32_t kAudibleSpeechDb = db_q15(-60);
+constexpr int32_t kAudibleSpeechDbQ15 = db_q15(-60);
 
 // ---- Evidence from levels ----
 constexpr int kLeadToFirstDb = 1;
 constexpr int kLeadToSecondDb = 12;
-constexpr int32_t kAsBrightWithinDb = db_q15(1);
+constexpr int32_t kAsBrightWithinDbQ15 = db_q15(1);
 constexpr int32_t kVoicedAboveQ15 = q15(0.35);
 constexpr int32_t kClearlyVoicedAboveQ15 = q15(0.4);
 constexpr int32_t kVoicelessBelowQ15 = 3276;  // 0.1
-constexpr int32_t kClearSpeechDb = db_q15(-40);
+constexpr int32_t kClearSpeechDbQ15 = db_q15(-40);
 
 // ---- Decisions; frames that must be exceeded ----
 constexpr int16_t kClippedAbove = 32700;
@@ -61,28 +61,28 @@ constexpr int kMostDeltaEvidence = 100;
 constexpr int16_t kDeltaFrames = 20;
 
 // ---- The second microphone's gain ----
-constexpr int32_t kFreeLeadDb = db_q15(6);
+constexpr int32_t kFreeLeadDbQ15 = db_q15(6);
 constexpr int32_t kLeastGainQ10 = 555;  // -5.3 dB
 constexpr int16_t kUnityQ10 = 1024;
 constexpr int32_t kKeepGainQ15 = q15(0.95);
 
-int32_t mean_db(const Bands& bands)
+int32_t mean_db_q15(const Bands& bands)
 {
     return std::accumulate(bands.begin(), bands.end(), 0) >> 2;
 }
 
-void track_delta(LevelDelta& delta, int32_t threshold_db)
+void track_delta(LevelDelta& delta, int32_t threshold_db_q15)
 {
     for (const int mic : {kFirst, kSecond}) {
-        int32_t& smooth_db = delta.smoothDb[mic];
-        const int32_t previous_db = delta.previousDb[mic];
-        smooth_db = delta.calls == 0 ? previous_db : add32(smooth_db, sub32(previous_db, smooth_db) >> kDeltaShift);
+        int32_t& smooth_db_q15 = delta.smoothDbQ15[mic];
+        const int32_t previous_db_q15 = delta.previousDbQ15[mic];
+        smooth_db_q15 = delta.calls == 0 ? previous_db_q15 : add32(smooth_db_q15, sub32(previous_db_q15, smooth_db_q15) >> kDeltaShift);
     }
     delta.calls = static_cast<int16_t>(std::min(delta.calls + 1, kMostDeltaCalls));
     if (delta.calls <= kDeltaLearningCalls) {
         return;
     }
-    const bool second_leads = sub32(delta.smoothDb[kSecond], delta.smoothDb[kFirst]) >= threshold_db;
+    const bool second_leads = sub32(delta.smoothDbQ15[kSecond], delta.smoothDbQ15[kFirst]) >= threshold_db_q15;
     delta.evidence = static_cast<int16_t>(std::clamp(delta.evidence + (second_leads ? 1 : -1), 0, kMostDeltaEvidence));
     if (second_leads) {
         if (delta.evidence > kDeltaFrames) {
@@ -98,22 +98,22 @@ void track_delta(LevelDelta& delta, int32_t threshold_db)
 
 // ---- Evidence ----
 
-void follow_levels(AudioMcState& state, const int32_t (&frame_db)[2])
+void follow_levels(AudioMcState& state, const int32_t (&frame_db_q15)[2])
 {
     Contender* const mics = state.change.mics;
-    const bool voice = frame_db[kFirst] > mics[kFirst].noiseDb + kVoiceOverNoiseDb &&
-                       frame_db[kSecond] > mics[kSecond].noiseDb + kVoiceOverNoiseDb;
-    const bool audible = std::max(frame_db[kFirst], frame_db[kSecond]) > kFloorDb;
+    const bool voice = frame_db_q15[kFirst] > mics[kFirst].noiseDbQ15 + kVoiceOverNoiseDbQ15 &&
+                       frame_db_q15[kSecond] > mics[kSecond].noiseDbQ15 + kVoiceOverNoiseDbQ15;
+    const bool audible = std::max(frame_db_q15[kFirst], frame_db_q15[kSecond]) > kFloorDbQ15;
     for (const int index : {kFirst, kSecond}) {
         Contender& mic = mics[index];
         if (voice) {
-            mic.voiceDb = smooth_q15(mic.voiceDb, frame_db[index], kKeepLevelQ15);
+            mic.voiceDbQ15 = smooth_q15(mic.voiceDbQ15, frame_db_q15[index], kKeepLevelQ15);
         }
         if (audible) {
-            mic.speechDb =
-                state.frames <= kUnsmoothedFrames ? frame_db[index] : (mic.speechDb >> 1) + (frame_db[index] >> 1);
+            mic.speechDbQ15 =
+                state.frames <= kUnsmoothedFrames ? frame_db_q15[index] : (mic.speechDbQ15 >> 1) + (frame_db_q15[index] >> 1);
         }
-        mic.noiseDb = smooth_q15(mic.noiseDb, mean_db(state.noiseDb[index]), kKeepLevelQ15);
+        mic.noiseDbQ15 = smooth_q15(mic.noiseDbQ15, mean_db_q15(state.noiseDbQ15[index]), kKeepLevelQ15);
     }
 }
 
@@ -121,33 +121,33 @@ bool is_less_noisy(const AudioMcState& state, int mic, int other, int32_t voicin
 {
     const AudioMcParams& p = state.params;
     const MainMicChange& change = state.change;
-    const bool worth_asking = state.meanPeriodicity[mic] - state.meanPeriodicity[other] > kMorePeriodicQ15 ||
+    const bool worth_asking = state.meanPeriodicityQ15[mic] - state.meanPeriodicityQ15[other] > kMorePeriodicQ15 ||
                               (voicing_q15 < kPitchlessBelowQ15 && change.secondPreferred == other);
     return p.noiseMarginDb != 0 && worth_asking &&
-           mean_db(state.noiseDb[other]) - mean_db(state.noiseDb[mic]) > p.noiseMarginDb * kOneDb &&
-           change.mics[other].noiseDb > p.noiseBoundDb * kOneDb && state.meanPeriodicity[other] < kNoisyBelowQ15 &&
-           change.mics[mic].speechDb > kAudibleSpeechDb;
+           mean_db_q15(state.noiseDbQ15[other]) - mean_db_q15(state.noiseDbQ15[mic]) > p.noiseMarginDb * kOneDbQ15 &&
+           change.mics[other].noiseDbQ15 > p.noiseBoundDb * kOneDbQ15 && state.meanPeriodicityQ15[other] < kNoisyBelowQ15 &&
+           change.mics[mic].speechDbQ15 > kAudibleSpeechDbQ15;
 }
 
 bool leads_in_level(const AudioMcState& state, int mic, int other)
 {
     const AudioMcOptions& options = state.options;
-    const auto merit_db = [&](int m) {
-        return state.change.mics[m].speechDb - (options.compareSnr ? state.change.mics[m].noiseDb : 0);
+    const auto merit_db_q15 = [&](int m) {
+        return state.change.mics[m].speechDbQ15 - (options.compareSnr ? state.change.mics[m].noiseDbQ15 : 0);
     };
-    const auto bright_db = [&](int m) { return (state.rawDb[m][2] + state.rawDb[m][3]) >> 1; };
+    const auto bright_db_q15 = [&](int m) { return (state.rawDbQ15[m][2] + state.rawDbQ15[m][3]) >> 1; };
     const int lead_db =
         mic == kFirst ? kLeadToFirstDb + options.toFirstMarginDb : kLeadToSecondDb + options.toSecondMarginDb;
-    return !options.ignoreLevelLead && merit_db(mic) - merit_db(other) > lead_db * kOneDb &&
-           bright_db(mic) > bright_db(other) - kAsBrightWithinDb && state.meanPeriodicity[mic] > kVoicedAboveQ15;
+    return !options.ignoreLevelLead && merit_db_q15(mic) - merit_db_q15(other) > lead_db * kOneDbQ15 &&
+           bright_db_q15(mic) > bright_db_q15(other) - kAsBrightWithinDbQ15 && state.meanPeriodicityQ15[mic] > kVoicedAboveQ15;
 }
 
 bool alone_hears_a_voice(const AudioMcState& state, int mic, int other)
 {
     const Contender* const mics = state.change.mics;
-    return state.meanPeriodicity[mic] > kClearlyVoicedAboveQ15 && mics[mic].speechDb > kClearSpeechDb &&
-           state.meanPeriodicity[other] < kVoicelessBelowQ15 && mics[other].speechDb < kFloorDb &&
-           mics[other].noiseDb < kFloorDb;
+    return state.meanPeriodicityQ15[mic] > kClearlyVoicedAboveQ15 && mics[mic].speechDbQ15 > kClearSpeechDbQ15 &&
+           state.meanPeriodicityQ15[other] < kVoicelessBelowQ15 && mics[other].speechDbQ15 < kFloorDbQ15 &&
+           mics[other].noiseDbQ15 < kFloorDbQ15;
 }
 
 void credit(Evidence& winner, Evidence& loser)
@@ -209,7 +209,7 @@ bool yield_to_far_end(MainMicChange& change, int8_t hold_margin_quarter_db)
 {
     auto& [first, second] = change.mics;
     if (change.forNoise == 1) {
-        if (hold_margin_quarter_db != 0 && first.noiseDb - second.noiseDb > hold_margin_quarter_db * (kOneDb / 4)) {
+        if (hold_margin_quarter_db != 0 && first.noiseDbQ15 - second.noiseDbQ15 > hold_margin_quarter_db * (kOneDbQ15 / 4)) {
             return false;
         }
         change.forNoise = change.forLevel = 0;
@@ -226,14 +226,14 @@ bool yield_to_far_end(MainMicChange& change, int8_t hold_margin_quarter_db)
 // Takes off what the second microphone's voice is louder by beyond 6 dB.
 void match_gain(MainMicChange& change)
 {
-    const int32_t excess_db = change.mics[kSecond].voiceDb - change.mics[kFirst].voiceDb - kFreeLeadDb;
-    if (excess_db <= 0) {
-        change.secondGain_q10 = kUnityQ10;
+    const int32_t excess_db_q15 = change.mics[kSecond].voiceDbQ15 - change.mics[kFirst].voiceDbQ15 - kFreeLeadDbQ15;
+    if (excess_db_q15 <= 0) {
+        change.secondGainQ10 = kUnityQ10;
         return;
     }
     const int32_t wanted_q10 =
-        std::clamp<int32_t>(divide_q(32768, exp10_q15(divide_q(excess_db, 20, 0)), 10), kLeastGainQ10, kUnityQ10);
-    change.secondGain_q10 = sat16(smooth_q15(change.secondGain_q10, wanted_q10, kKeepGainQ15));
+        std::clamp<int32_t>(divide_q(32768, exp10_q15(divide_q(excess_db_q15, 20, 0)), 10), kLeastGainQ10, kUnityQ10);
+    change.secondGainQ10 = sat16(smooth_q15(change.secondGainQ10, wanted_q10, kKeepGainQ15));
 }
 
 }  // namespace
@@ -244,11 +244,11 @@ void AudioMcGetMicDelta(AudioMcState* state, int16_t threshold_db, int32_t voici
                         int32_t second_db_q15, int16_t active)
 {
     LevelDelta& delta = state->change.delta;
-    if (voicing_q15 > kVoicedPeakQ15 && active == 1 && std::max(first_db_q15, second_db_q15) > kFloorDb) {
-        track_delta(delta, threshold_db * kOneDb);
+    if (voicing_q15 > kVoicedPeakQ15 && active == 1 && std::max(first_db_q15, second_db_q15) > kFloorDbQ15) {
+        track_delta(delta, threshold_db * kOneDbQ15);
     }
-    delta.previousDb[kFirst] = first_db_q15;
-    delta.previousDb[kSecond] = second_db_q15;
+    delta.previousDbQ15[kFirst] = first_db_q15;
+    delta.previousDbQ15[kSecond] = second_db_q15;
 }
 
 int16_t AudioMcDetMicChg(AudioMcState* state, int16_t margin_db, int32_t voicing_q15, const int16_t* first_frame,
@@ -256,18 +256,18 @@ int16_t AudioMcDetMicChg(AudioMcState* state, int16_t margin_db, int32_t voicing
 {
     MainMicChange& change = state->change;
     auto& [first, second] = change.mics;
-    const int32_t frame_db[2] = {mean_db(state->rawDb[kFirst]), mean_db(state->rawDb[kSecond])};
+    const int32_t frame_db_q15[2] = {mean_db_q15(state->rawDbQ15[kFirst]), mean_db_q15(state->rawDbQ15[kSecond])};
 
     if (margin_db >= kLeastDeltaMarginDb &&
-        second.noiseDb - first.noiseDb < state->params.noiseDifferenceLimitDb * kOneDb) {
-        AudioMcGetMicDelta(state, margin_db, voicing_q15, frame_db[kFirst], frame_db[kSecond], near_end_only);
+        second.noiseDbQ15 - first.noiseDbQ15 < state->params.noiseDifferenceLimitDb * kOneDbQ15) {
+        AudioMcGetMicDelta(state, margin_db, voicing_q15, frame_db_q15[kFirst], frame_db_q15[kSecond], near_end_only);
     } else {
         change.delta.flag = 0;
     }
 
     bool changed = false;
     if (near_end_only == 1) {
-        follow_levels(*state, frame_db);
+        follow_levels(*state, frame_db_q15);
         gather_evidence(*state, kFirst, kSecond, voicing_q15);
         gather_evidence(*state, kSecond, kFirst, voicing_q15);
         if (std::max(AudioCommonMaxAbs16Vec(first_frame, state->frameLen),

@@ -11,8 +11,8 @@ using namespace fixed_mc;
 
 namespace {
 
-constexpr int32_t kFirstLevelDb = -60 * kOneDb;
-constexpr int32_t kFirstSpeechDb = -50 * kOneDb;
+constexpr int32_t kFirstLevelDbQ15 = -60 * kOneDbQ15;
+constexpr int32_t kFirstSpeechDbQ15 = -50 * kOneDbQ15;
 constexpr int16_t kFirstFrameLen = 80;
 constexpr int16_t kUnityQ10 = 1024;
 constexpr int kLowestFarEndPeakDb = -50;
@@ -64,7 +64,7 @@ void publish(const AudioMcState& state, AudioCommonState& common)
     common.mcSwitchEnable = state.params.noiseMarginDb != 0 ? 1 : 0;
     common.mcEvent = change.event;
     common.mcDeltaFlag = change.delta.flag;
-    common.mic2GainQ10 = change.secondGain_q10;
+    common.mic2GainQ10 = change.secondGainQ10;
     common.mcRefQ10 = kUnityQ10;
 }
 
@@ -113,16 +113,16 @@ int32_t AudioMcInit(AudioMcState* state, uint16_t)
         std::fill_n(pair, 2, kGuardWord);
     }
     state->frameLen = kFirstFrameLen;
-    state->farEndDb = kFirstLevelDb;
-    std::fill_n(state->lowDb, kPositions - 1, kFirstLevelDb);  // the last starts at 0 dB
-    std::ranges::fill(state->upperMidDb, kFirstLevelDb);
-    for (Bands& bands : state->noiseDb) {
-        bands.fill(kFloorDb);
+    state->farEndDbQ15 = kFirstLevelDbQ15;
+    std::fill_n(state->lowDbQ15, kPositions - 1, kFirstLevelDbQ15);  // the last starts at 0 dB
+    std::ranges::fill(state->upperMidDbQ15, kFirstLevelDbQ15);
+    for (Bands& bands : state->noiseDbQ15) {
+        bands.fill(kFloorDbQ15);
     }
     for (Contender& mic : state->change.mics) {
-        mic.speechDb = kFirstSpeechDb;
+        mic.speechDbQ15 = kFirstSpeechDbQ15;
     }
-    state->change.secondGain_q10 = kUnityQ10;
+    state->change.secondGainQ10 = kUnityQ10;
     return kAudioMcOk;
 }
 

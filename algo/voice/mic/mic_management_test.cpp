@@ -61,9 +61,9 @@ TEST(MicManagement, BandLevels)
         TestChain chain(set);
         chain.send({tone(kRate, 0.1, 2500, -30)}, {tone(kRate, 0.1, 1000, -38)});
         const AudioMcState& mc = chain.state->mc;
-        EXPECT_NEAR(mc.rawDb[0][2] / 32768.0, -30 + 6, 0.2);
-        EXPECT_THAT(mc.rawDb[1], Each((high_pass != 0 ? -90 : -96) * 32768));
-        EXPECT_NEAR(mc.farEndDb / 32768.0, -38, 0.3);
+        EXPECT_NEAR(mc.rawDbQ15[0][2] / 32768.0, -30 + 6, 0.2);
+        EXPECT_THAT(mc.rawDbQ15[1], Each((high_pass != 0 ? -90 : -96) * 32768));
+        EXPECT_NEAR(mc.farEndDbQ15 / 32768.0, -38, 0.3);
         EXPECT_EQ(chain.common().refActive, 32767);
     }
 }
@@ -87,7 +87,7 @@ TEST(MicManagement, ReplacesABlockedMainMicrophoneAndTakesItBack)
 TEST(MicManagement, JudgesEachPositionByItsOwnThreshold)
 {
     const struct {
-        std::vector<double> gains_db;
+        std::vector<double> gainsDb;
         uint8_t judgements;
         int blocked, disabled;
     } cases[] = {
@@ -101,7 +101,7 @@ TEST(MicManagement, JudgesEachPositionByItsOwnThreshold)
     };
     for (const auto& c : cases) {
         TestChain chain(watching(c.judgements, 4));
-        chain.send(talker(c.gains_db));
+        chain.send(talker(c.gainsDb));
         for (int position = 0; position < 4; ++position) {
             EXPECT_EQ(chain.state->mc.blocked[position], c.blocked >> position & 1) << &c - cases;
             EXPECT_EQ(chain.state->mc.disabled[position], c.disabled >> position & 1) << &c - cases;
@@ -128,13 +128,13 @@ TEST(MicManagement, TakesNeitherNoiseNorEchoNorRubbingForEvidence)
     const std::vector<Signal> blocked = talker({-30, -12});
     const struct {
         std::vector<Signal> mics;
-        Signal far_end;
+        Signal farEnd;
     } cases[] = {{{noise(kRate, 2, 1, -80), noise(kRate, 2, 2, -30)}, {}},
                  {blocked, noise(kRate, 2, 3, -45)},
                  {{blocked[0], mix(blocked[1], tone(kRate, 2, 60, -20))}, {}}};
     for (const auto& c : cases) {
         TestChain chain(watching(kAllBlocked));
-        chain.send(c.mics, {c.far_end});
+        chain.send(c.mics, {c.farEnd});
         EXPECT_EQ(chain.state->micStatusChanges, 0) << &c - cases;
     }
 }

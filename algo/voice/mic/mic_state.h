@@ -13,8 +13,8 @@ constexpr int kPositions = kCommonMaxMics;
 constexpr int kBands = 4;  // of 1 kHz each
 constexpr int kLongestFrame = 320;
 constexpr int kPeriodicityFrames = 16;
-constexpr int32_t kOneDb = 32768;
-constexpr int32_t kFloorDb = -70 * kOneDb;  // nothing below this is taken for a sound
+constexpr int32_t kOneDbQ15 = 32768;
+constexpr int32_t kFloorDbQ15 = -70 * kOneDbQ15;  // nothing below this is taken for a sound
 
 using Bands = std::array<int32_t, kBands>;
 
@@ -25,8 +25,8 @@ constexpr bool is_mic(int index)
 
 // Follows whether the second microphone is steadily the louder one.
 struct LevelDelta {
-    int32_t smoothDb[2];
-    int32_t previousDb[2];
+    int32_t smoothDbQ15[2];
+    int32_t previousDbQ15[2];
     int16_t calls;
     int16_t flag;
     int16_t evidence;  // frames
@@ -41,9 +41,9 @@ struct Evidence {
 
 // What the main-microphone change knows of one of the first two microphones.
 struct Contender {
-    int32_t noiseDb;
-    int32_t speechDb;  // follows within a frame or two
-    int32_t voiceDb;   // of the frames that stand out from the noise at both
+    int32_t noiseDbQ15;
+    int32_t speechDbQ15;  // follows within a frame or two
+    int32_t voiceDbQ15;   // of the frames that stand out from the noise at both
     Evidence louder;
     Evidence lessNoisy;
 };
@@ -53,7 +53,7 @@ struct MainMicChange {
     LevelDelta delta;
     int16_t farEndHold;  // frames; below 1 only the near end is heard
     int16_t event;       // a flag changed in this frame
-    int16_t secondGain_q10;
+    int16_t secondGainQ10;
     int16_t forNoise;  // the second microphone is preferred for the first one's noise
     uint8_t forLevel;  // or for its own level
     int16_t secondPreferred;
@@ -77,18 +77,18 @@ struct AudioMcState {
     uint32_t middleGuard[2];
 
     // ---- By microphone ----
-    fixed_mc::Bands rawDb[fixed_mc::kMics];
-    fixed_mc::Bands nearDb[fixed_mc::kMics];   // smoothed while the far end is silent
-    fixed_mc::Bands echoDb[fixed_mc::kMics];   // and while it talks
-    fixed_mc::Bands noiseDb[fixed_mc::kMics];  // `nearDb` of the stretches without a voice
-    int16_t periodicity[fixed_mc::kMics];
-    int16_t meanPeriodicity[fixed_mc::kMics];
-    int16_t periodicityHistory[fixed_mc::kMics][fixed_mc::kPeriodicityFrames];
+    fixed_mc::Bands rawDbQ15[fixed_mc::kMics];
+    fixed_mc::Bands nearDbQ15[fixed_mc::kMics];   // smoothed while the far end is silent
+    fixed_mc::Bands echoDbQ15[fixed_mc::kMics];   // and while it talks
+    fixed_mc::Bands noiseDbQ15[fixed_mc::kMics];  // `nearDbQ15` of the stretches without a voice
+    int16_t periodicityQ15[fixed_mc::kMics];
+    int16_t meanPeriodicityQ15[fixed_mc::kMics];
+    int16_t periodicityHistoryQ15[fixed_mc::kMics][fixed_mc::kPeriodicityFrames];
 
     // ---- By position ----
     int8_t micAt[fixed_mc::kPositions];        // -1: none
-    int32_t lowDb[fixed_mc::kPositions];       // below 1 kHz; rises faster than it falls
-    int32_t upperMidDb[fixed_mc::kPositions];  // 2 to 3 kHz, likewise
+    int32_t lowDbQ15[fixed_mc::kPositions];       // below 1 kHz; rises faster than it falls
+    int32_t upperMidDbQ15[fixed_mc::kPositions];  // 2 to 3 kHz, likewise
     int16_t suspectFrames[fixed_mc::kPositions];
     int16_t releaseFrames[fixed_mc::kPositions];
     int16_t disabledCount[fixed_mc::kPositions];
@@ -96,10 +96,10 @@ struct AudioMcState {
     uint8_t disabled[fixed_mc::kPositions];
 
     // ---- The frame as a whole ----
-    int16_t topPeriodicity;  // of all microphones
-    int16_t smoothPeriodicity;
+    int16_t topPeriodicityQ15;  // of all microphones
+    int16_t smoothPeriodicityQ15;
     uint8_t periodic;
-    int32_t farEndDb;
+    int32_t farEndDbQ15;
     int16_t farEndFrames;  // 0 ... 15: up while it talks, down after
     uint8_t farEndActive;
     int32_t rumble[2];  // of the first two microphones: mean |bin| up to 125 Hz, Q8
@@ -139,8 +139,8 @@ extern "C" {
 
 TALKWELL_API int32_t AudioMcFeature(AudioMcState* state, AudioCommonState* common, const int16_t* const* frames,
                                     const int16_t* far_end, int32_t ignored, int32_t mic_count, void* scratch);
-// Smooths the periodicities and lets the noise levels follow `levels_db`. Returns 1 while there is a voice.
-TALKWELL_API int32_t AudioMcFeatureSmooth(AudioMcState* state, const fixed_mc::Bands* levels_db, int32_t mic_count);
+// Smooths the periodicities and lets the noise levels follow `levels_db_q15`. Returns 1 while there is a voice.
+TALKWELL_API int32_t AudioMcFeatureSmooth(AudioMcState* state, const fixed_mc::Bands* levels_db_q15, int32_t mic_count);
 // 1 when the second microphone rumbles far more than the first. `work` holds 5 words.
 TALKWELL_API int32_t AudioMcMicRubJudge(AudioMcState* state, const AudioCommonState* common, int32_t* work);
 // The level of n words of a spectrum with exponent 6; n counts in fours.

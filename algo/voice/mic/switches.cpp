@@ -16,32 +16,32 @@ namespace {
 constexpr int kMostCount = 50;  // frames that spoke for the candidate
 
 constexpr int32_t kVoicedQ15 = q15(0.3);
-constexpr int32_t kStandsOutMoreDb = db_q15(1);
-constexpr int32_t kAsLoudWithinDb = db_q15(2);
+constexpr int32_t kStandsOutMoreDbQ15 = db_q15(1);
+constexpr int32_t kAsLoudWithinDbQ15 = db_q15(2);
 constexpr int kNoEchoSwitchAbove = 10;
 constexpr int kNoEchoBackAt = 4;
 
-constexpr int32_t kEchoAboveFarEndDb = db_q15(-45);
+constexpr int32_t kEchoAboveFarEndDbQ15 = db_q15(-45);
 constexpr int kEchoBlendFrom = 3;
 constexpr int kEchoSwitchAt = 6;
 constexpr int kEchoBackAt = 1;
 
 // Up to 2 kHz.
-int32_t speech_band_db(const Bands& bands)
+int32_t speech_band_db_q15(const Bands& bands)
 {
     return (bands[0] + bands[1]) >> 1;
 }
 
 // In both bands up to 2 kHz, `mic` stands out more from its noise than `other`, and is not the quieter one by
-// `slack_db`.
-bool hears_talker_better(const AudioMcState& state, int mic, int other, int32_t by_db, int32_t slack_db)
+// `slack_db_q15`.
+bool hears_talker_better(const AudioMcState& state, int mic, int other, int32_t by_db_q15, int32_t slack_db_q15)
 {
     const auto in_band = [&](int band) {
-        const auto over_noise_db = [&](int m) { return state.nearDb[m][band] - state.noiseDb[m][band]; };
-        return over_noise_db(mic) - over_noise_db(other) > by_db &&
-               state.nearDb[mic][band] > state.nearDb[other][band] - slack_db;
+        const auto over_noise_db_q15 = [&](int m) { return state.nearDbQ15[m][band] - state.noiseDbQ15[m][band]; };
+        return over_noise_db_q15(mic) - over_noise_db_q15(other) > by_db_q15 &&
+               state.nearDbQ15[mic][band] > state.nearDbQ15[other][band] - slack_db_q15;
     };
-    return state.periodicity[mic] > kVoicedQ15 && in_band(0) && in_band(1);
+    return state.periodicityQ15[mic] > kVoicedQ15 && in_band(0) && in_band(1);
 }
 
 // Nothing when the rule is off, or names a position without a microphone.
@@ -116,10 +116,10 @@ const int16_t ZELVO_MC_NO_ECHO_SWITCH_TAB[8] = {2, 3, 4, 5, 6, 7, 8, 10};
 
 void AudioMcCheckNoEchoMicSwitch(AudioMcState* state, int32_t current, int32_t candidate, int16_t threshold_db)
 {
-    if (std::max(speech_band_db(state->nearDb[current]), speech_band_db(state->nearDb[candidate])) > kFloorDb) {
-        if (hears_talker_better(*state, candidate, current, threshold_db * kOneDb, 0)) {
+    if (std::max(speech_band_db_q15(state->nearDbQ15[current]), speech_band_db_q15(state->nearDbQ15[candidate])) > kFloorDbQ15) {
+        if (hears_talker_better(*state, candidate, current, threshold_db * kOneDbQ15, 0)) {
             count_by(state->noEchoCount, 1, kMostCount);
-        } else if (hears_talker_better(*state, current, candidate, kStandsOutMoreDb, kAsLoudWithinDb)) {
+        } else if (hears_talker_better(*state, current, candidate, kStandsOutMoreDbQ15, kAsLoudWithinDbQ15)) {
             count_by(state->noEchoCount, -1, kMostCount);
         }
     }
@@ -134,10 +134,10 @@ void AudioMcCheckEchoSwitch(AudioMcState* state, int32_t current, int32_t candid
 {
     int16_t& frames = state->echoCount;
     if (state->farEndActive == 1) {
-        const int32_t more_echo_db = speech_band_db(state->rawDb[current]) - speech_band_db(state->rawDb[candidate]);
-        if (state->farEndDb <= kEchoAboveFarEndDb) {
+        const int32_t more_echo_db_q15 = speech_band_db_q15(state->rawDbQ15[current]) - speech_band_db_q15(state->rawDbQ15[candidate]);
+        if (state->farEndDbQ15 <= kEchoAboveFarEndDbQ15) {
             state->echoSwitchActive = 0;
-        } else if (more_echo_db > threshold_db * kOneDb) {
+        } else if (more_echo_db_q15 > threshold_db * kOneDbQ15) {
             count_by(frames, 1, kMostCount);
             state->echoSwitchActive = frames >= kEchoBlendFrom && frames < kEchoSwitchAt ? 1 : 0;
         } else {
