@@ -66,4 +66,23 @@ constexpr void write(uint8_t* bytes, Place place, int value)
     }
 }
 
+// ---- The same for a field that counts in steps: its value is first + step * its bits ----
+
+struct SteppedPlace {
+    Place bits;
+    int step = 1;
+    int first = 0;
+};
+
+template <typename Field>
+constexpr Field read_steps(const uint8_t* bytes, SteppedPlace place)
+{
+    return static_cast<Field>(place.first + place.step * read<uint16_t>(bytes, place.bits));
+}
+
+constexpr void write_steps(uint8_t* bytes, SteppedPlace place, int value)
+{
+    write(bytes, place.bits, (value - place.first) / place.step);
+}
+
 }  // namespace bit_field

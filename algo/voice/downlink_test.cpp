@@ -313,7 +313,7 @@ TEST(VoiceSoftUpdate, KeepsTheAgcsGainAndLeavesARefusedModuleOff)
     TestChain chain(params);
     params.enables.down |= kVoiceDnAgc;
     for (const uint8_t max_gain_db : {6, 12}) {
-        params.agcDn.maxGainQuarterDb = 4 * max_gain_db;
+        change_agc(params.agcDn, [&](AudioAgcTuning& agc) { agc.maxGainQuarterDb = 4 * max_gain_db; });
         ASSERT_EQ(soft_set(chain, params), kVoiceOk);
         EXPECT_EQ(agc_main_gain_db_q10(chain.state->dn.agc), 6 * 1024);
     }

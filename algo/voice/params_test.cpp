@@ -38,10 +38,8 @@ TEST(VoiceParams, AModulesRefusalNamesItAndStopsTheFrames)
     } cases[] = {
         {[](Params& p) { p.dpga.gainDb = 30; }, voice_code(kVoiceDpgaBase, kAudioDpgaGainTooHigh)},
         {[](Params& p) { p.fmp.comfortLevel = 0; }, voice_code(kVoiceFmpBase, kFmpLevelOutOfRange)},
-        {[](Params& p) { p.agcUp.speechThresholdDb = 0; },
-         voice_code(kVoiceAgcUpBase, kAudioAgcSpeechThresholdTooHigh)},
-        {[](Params& p) { p.agcDn.speechThresholdDb = 0; },
-         voice_code(kVoiceAgcDnBase, kAudioAgcSpeechThresholdTooHigh)},
+        {[](Params& p) { p.agcUp = {}; }, voice_code(kVoiceAgcUpBase, kAudioAgcSpeechThresholdTooHigh)},
+        {[](Params& p) { p.agcDn = {}; }, voice_code(kVoiceAgcDnBase, kAudioAgcSpeechThresholdTooHigh)},
         {[](Params& p) { p.drcUp = {}; }, voice_code(kVoiceDrcUpBase, kAudioDrcKneesOutOfOrder)},
         {[](Params& p) { p.drcDn = {}; }, voice_code(kVoiceDrcDnBase, kAudioDrcKneesOutOfOrder)},
         {[](Params& p) { p.eqUp.gainsDb[0] = 21; }, voice_code(kVoiceEqUpBase, kAudioEqGainOutOfRange)},
@@ -130,7 +128,7 @@ TEST(VoiceParams, ComeBackAsTheyWereSet)
     change_common(params, [](AudioCommonParam& common) { common.stereoEnable = 1; });
     // No two records of one kind alike.
     params.anrUp.packed[0] = 3, params.anrDn.packed[0] = 4;
-    params.agcUp.targetQuarterDb = -20, params.agcDn.targetQuarterDb = -30;
+    params.agcUp.packed[0] = 20, params.agcDn.packed[0] = 30;
     params.drcUp.makeupQuarterDb = 5, params.drcDn.makeupQuarterDb = 6;
     params.eqUp.gainsDb[3] = 1, params.eqDn.gainsDb[3] = 2, params.second.eq.gainsDb[3] = 3;
     params.limiterUp.thresholdDb = -1, params.limiterDn.thresholdDb = -2, params.second.limiter.thresholdDb = -3;

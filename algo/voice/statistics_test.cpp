@@ -97,7 +97,7 @@ TEST(VoiceStatistics, AWhisperEndsWithTheAgcThatFoundIt)
 TEST(VoiceStatistics, TheGainIsTheOneThatIsHeard)
 {
     AudioVoiceParams params = ready_voice_params(kVoiceUpAgc);
-    params.agcUp.maxGainQuarterDb = 26;
+    change_agc(params.agcUp, [](AudioAgcTuning& agc) { agc.maxGainQuarterDb = 26; });
     TestChain chain(params);
     const signals::Signal tone = signals::tone(16000, 1, 1000, -50);
     const double heard_db = signals::level_db(chain.send({tone, tone}, {}), 8000) + 50;

@@ -32,6 +32,14 @@ void change_common(AudioVoiceParams& params, Change change)
     params.common = pack_common_param(common);
 }
 
+template <typename Change>
+void change_agc(AudioAgcParams& params, Change change)
+{
+    AudioAgcTuning agc = unpack_agc_params(params);
+    change(agc);
+    params = pack_agc_params(agc);
+}
+
 // A block that the first of these uplink modules accepts. MMHF's suits HFNR too.
 inline AudioVoiceReducerParams ready_reducer_params(uint16_t uplink_bits)
 {
@@ -80,7 +88,8 @@ inline AudioVoiceParams ready_voice_params(uint16_t uplink_bits = 0, uint16_t do
         common.noiseTypeThr = 64;
         common.xoverFreq = 1000;
     });
-    params.agcUp.speechThresholdDb = params.agcDn.speechThresholdDb = -60;
+    change_agc(params.agcUp, [](AudioAgcTuning& agc) { agc.speechThresholdDb = -60; });
+    params.agcDn = params.agcUp;
     constexpr int8_t kKneesHalfDb[kAudioDrcKnees] = {-100, -60, -20, 0};
     std::ranges::copy(kKneesHalfDb, params.drcUp.inputHalfDb);
     std::ranges::copy(kKneesHalfDb, params.drcUp.outputHalfDb);

@@ -114,10 +114,10 @@ TEST(VoiceUplink, TellsTheLaterStagesThatTheFarEndIsSilent)
 TEST(VoiceUplink, TheAgcGoesOnAfterAResetWithTheGainItHad)
 {
     AudioVoiceParams params = ready_voice_params(kVoiceUpAgc);
-    params.agcUp.maxGainQuarterDb = 4 * 3;
+    change_agc(params.agcUp, [](AudioAgcTuning& agc) { agc.maxGainQuarterDb = 4 * 3; });
     TestChain chain(params);
     chain.send({signals::silence(16000, 0.4)});
-    params.agcUp.maxGainQuarterDb = 4 * 15;
+    change_agc(params.agcUp, [](AudioAgcTuning& agc) { agc.maxGainQuarterDb = 4 * 15; });
     ASSERT_EQ(chain.reset_and_set(params), kVoiceOk);
     chain.send({signals::silence(16000, 0.2)});
     ASSERT_EQ(chain.state->upFrames, 0u);

@@ -1,6 +1,5 @@
 // Between the stored parameter record and its fields by name.
 #include <array>
-#include <type_traits>
 
 #include "algo/common/bit_fields.h"
 #include "algo/nr_fixed/single_mic/anr.h"
@@ -11,13 +10,6 @@ const std::array<int16_t, 8> zelvo_anr_mpc_param = {
 };
 
 namespace {
-
-// A field's value is first + step * its bits.
-struct Place {
-    bit_field::Place bits;
-    int step = 1;
-    int first = 0;
-};
 
 // The record's layout, for both directions: calls visit(field, place) for each field.
 template <typename Tuning, typename Visit>
@@ -72,9 +64,8 @@ void for_each_field(Tuning& t, Visit visit)
 AnrTuning anr_unpack_params(const AudioAnrParams& params)
 {
     AnrTuning tuning{};
-    for_each_field(tuning, [&params](auto& field, const Place& place) {
-        const int bits = bit_field::read<uint16_t>(params.packed, place.bits);
-        field = static_cast<std::remove_reference_t<decltype(field)>>(place.first + place.step * bits);
+    for_each_field(tuning, [&params]<typename Field>(Field& field, bit_field::SteppedPlace place) {
+        field = bit_field::read_steps<Field>(params.packed, place);
     });
     tuning.mpcWeight = zelvo_anr_mpc_param[tuning.mpcIdx];
     return tuning;
@@ -83,8 +74,8 @@ AnrTuning anr_unpack_params(const AudioAnrParams& params)
 AudioAnrParams anr_pack_params(const AnrTuning& tuning)
 {
     AudioAnrParams params{};
-    for_each_field(tuning, [&params](int value, const Place& place) {
-        bit_field::write(params.packed, place.bits, (value - place.first) / place.step);
+    for_each_field(tuning, [&params](int value, bit_field::SteppedPlace place) {
+        bit_field::write_steps(params.packed, place, value);
     });
     return params;
 }

@@ -7,6 +7,7 @@
 namespace fixed_eq {
 
 constexpr int kMaxBins = 513;
+constexpr int32_t kUnityQ12 = 1 << 12;
 constexpr int32_t kUnityQ24 = 1 << 24;
 constexpr int kGainWords = 258;  // of a work area that begins with the gains, before the design's
 

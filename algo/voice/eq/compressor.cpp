@@ -76,7 +76,8 @@ constexpr int32_t kSilenceFallDbQ19 = qn(0.7, kDbQ);  // for each frame
 
 // ---- Gate ----
 constexpr int32_t kFirstGateDepthDbQ19 = 6 * kOneDbQ19;
-constexpr int32_t kOpenAboveNoiseDbQ19[] = {10 * kOneDbQ19, 10 * kOneDbQ19, 15 * kOneDbQ19};  // the last for all higher bands
+constexpr int32_t kOpenAboveNoiseDbQ19[] = {10 * kOneDbQ19, 10 * kOneDbQ19,
+                                            15 * kOneDbQ19};  // the last for all higher bands
 constexpr int32_t kOpenBelowLoudKneeDbQ19 = 5 * kOneDbQ19;
 constexpr int32_t kHighestOpenDbQ19 = -10 * kOneDbQ19;
 
@@ -93,7 +94,8 @@ std::span<DdrcBand> bands_of(DdrcCompressor& compressor)
 // Two thirds of the way from the closed gate up.
 int32_t rise_ratio_q31(const DdrcCurve& curve)
 {
-    const int32_t way_db_q19 = std::max(sub32(std::max(curve[kLoud].gainDbQ19, 0), curve[kGateClosed].gainDbQ19), kOneDbQ19);
+    const int32_t way_db_q19 =
+        std::max(sub32(std::max(curve[kLoud].gainDbQ19, 0), curve[kGateClosed].gainDbQ19), kOneDbQ19);
     return zelvo_common_db2decimal(-mul_round_q31(way_db_q19, q31(2.0 / 3)), 20, kDbQ, 31);
 }
 
@@ -184,7 +186,7 @@ void Zelvo_D_DRC_compressor_init(DdrcCompressor* compressor, const DdrcPreset* p
         }
         band.curve = band.preset;
         band.slopeQ26 = divide_q(sub32(band.preset[kLoud].gainDbQ19, band.preset[kGateOpen].gainDbQ19),
-                                  sub32(band.preset[kLoud].levelDbQ19, band.preset[kGateOpen].levelDbQ19), 26);
+                                 sub32(band.preset[kLoud].levelDbQ19, band.preset[kGateOpen].levelDbQ19), 26);
         band.riseRatioQ31 = rise_ratio_q31(band.preset);
         band.gainQ26 = kUnityQ26;
         band.noiseDbQ19 = add32(first_noise_db_q19, std::max(i - 1, 0) * kFirstNoiseSlopeDbQ19);
@@ -237,7 +239,8 @@ int32_t Zelvo_D_DRC_drc_gain(int32_t level_db_q19, const DdrcKnee* knees)
         const DdrcKnee& from = knees[i - 1];
         const DdrcKnee& to = knees[i];
         if (level_db_q19 <= to.levelDbQ19) {
-            const int32_t share_q30 = divide_q(sub32(level_db_q19, from.levelDbQ19), sub32(to.levelDbQ19, from.levelDbQ19), 30);
+            const int32_t share_q30 =
+                divide_q(sub32(level_db_q19, from.levelDbQ19), sub32(to.levelDbQ19, from.levelDbQ19), 30);
             return add32(from.gainDbQ19, mul_shift(sub32(to.gainDbQ19, from.gainDbQ19), share_q30, 30));
         }
     }
@@ -287,8 +290,8 @@ void Zelvo_D_DRC_noise_estimate(DdrcCompressor* compressor, int32_t rise_q31, in
         const int32_t level_db_q19 = zelvo_common_power2dB(band.energy, kPowerQ, kDbQ);
         const int32_t distance_db_q19 = std::min(sub32(level_db_q19, band.noiseDbQ19), kLargestNoiseStepDbQ19);
         const int32_t step_db_q19 = level_db_q19 <= kSilenceDbQ19
-                                    ? -kSilenceFallDbQ19
-                                    : mul_round_q31(distance_db_q19, distance_db_q19 >= 0 ? rise_q31 : fall_q31);
+                                        ? -kSilenceFallDbQ19
+                                        : mul_round_q31(distance_db_q19, distance_db_q19 >= 0 ? rise_q31 : fall_q31);
         band.noiseDbQ19 = std::min(add32(band.noiseDbQ19, step_db_q19), ceiling_db_q19);
     }
 }
@@ -298,8 +301,9 @@ void Zelvo_D_DRC_adaptive_noise_gate(DdrcCompressor* compressor)
     for (int i = 0; i < compressor->bandCount; ++i) {
         DdrcBand& band = compressor->bands[i];
         DdrcCurve& curve = band.curve = band.preset;
-        const int32_t open_db_q19 = std::min({add32(band.noiseDbQ19, for_band(kOpenAboveNoiseDbQ19, i)),
-                                          sub32(curve[kLoud].levelDbQ19, kOpenBelowLoudKneeDbQ19), kHighestOpenDbQ19});
+        const int32_t open_db_q19 =
+            std::min({add32(band.noiseDbQ19, for_band(kOpenAboveNoiseDbQ19, i)),
+                      sub32(curve[kLoud].levelDbQ19, kOpenBelowLoudKneeDbQ19), kHighestOpenDbQ19});
         const int32_t shift_db_q19 = sub32(open_db_q19, curve[kGateOpen].levelDbQ19);
         if (compressor->adaptiveGate != 0 && shift_db_q19 > 0) {
             curve[kGateClosed].levelDbQ19 += shift_db_q19;
@@ -336,8 +340,8 @@ void Zelvo_D_DRC_calc_gains(DdrcCompressor* compressor)
         const int32_t wanted_db_q19 = Zelvo_D_DRC_drc_gain(band.levelDbQ19, band.curve.data());
         const bool quiet = band.levelDbQ19 <= kQuietDbQ19;
         band.gainQ26 = Zelvo_D_DRC_at_re_update_gain(zelvo_common_db2decimal(wanted_db_q19, 20, kDbQ, 26), band.gainQ26,
-                                                      quiet ? compressor->quietRiseQ31 : kLoudRiseQ31,
-                                                      quiet ? for_band(kQuietFallQ31, i) : 0, band.riseRatioQ31);
+                                                     quiet ? compressor->quietRiseQ31 : kLoudRiseQ31,
+                                                     quiet ? for_band(kQuietFallQ31, i) : 0, band.riseRatioQ31);
         band.gainDbQ19 = 2 * zelvo_common_power2dB(band.gainQ26, 26, kDbQ);
     }
 }

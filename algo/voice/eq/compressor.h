@@ -3,7 +3,8 @@
 //   gate     bands end at 400, 800, 1650, 2516, 5516 Hz; lowers a band that holds nothing but its noise
 //   ceiling  bands end at 300, 1800 Hz; all but transparent
 //
-// Both pull a band that exceeds full scale back to it. Only the gate has parameters.
+// Each of the two takes from a band what it exceeds full scale by, so together they take twice that.
+// Only the gate has parameters.
 #pragma once
 
 #include <cstdint>
@@ -21,12 +22,13 @@ constexpr uint32_t kAudioDdrcStateBytes = 3744;
 constexpr int kAudioDdrcOffsets = 7;
 
 struct AudioDdrcParams {
-    uint8_t gateDepthDb;
-    uint8_t noiseRiseQ10;   // share of its distance that a noise level rises in a frame without voice
+    uint8_t gateDepthDb;    // 0 ... 255: by which a band of noise alone is lowered; deeper pumps more
+    uint8_t noiseRiseQ10;   // 0 ... 255: share of its distance that a noise level rises in a frame without voice
     int8_t noiseCeilingDb;  // -55 ... 0: nothing louder is taken for noise
 };
 static_assert(sizeof(AudioDdrcParams) == 3);
 
+// Process-wide: see Zelvo_D_DRC_Apply.
 extern bool g_ddrcHasRun;
 
 extern "C" {

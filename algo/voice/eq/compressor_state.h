@@ -1,4 +1,5 @@
-// The multi-band compressor's state and steps, for its own files. Levels and gains are dB in Q19, powers Q27.
+// The multi-band compressor's state and steps, for its own files. Energies and powers are in Q27, where 1 is a sine at
+// full scale.
 #pragma once
 
 #include <array>
@@ -18,7 +19,7 @@ using DdrcCurve = std::array<DdrcKnee, kDdrcKnees>;
 struct DdrcPreset {
     int16_t strengthPercent;  // of the curves' gains; 0 switches the compressor off
     int16_t adaptiveGate;     // not 0: the two lowest knees rise with the noise
-    int32_t quietRiseQ31;    // weight of the old gain while it rises in a quiet band
+    int32_t quietRiseQ31;     // weight of the old gain while it rises in a quiet band
 };
 
 struct DdrcSettings {
@@ -31,11 +32,11 @@ struct DdrcSettings {
 struct DdrcBand {
     int32_t lastBin;
     DdrcCurve preset;
-    DdrcCurve curve;        // the preset as this frame uses it
+    DdrcCurve curve;       // the preset as this frame uses it
     int32_t slopeQ26;      // between the two middle knees
     int32_t riseRatioQ31;  // a gain below this share of the wanted one jumps to it
-    int32_t energy;         // of this frame
-    int32_t power;          // smoothed
+    int32_t energy;        // of this frame
+    int32_t power;         // smoothed
     int32_t levelDbQ19;
     int32_t noiseDbQ19;
     int32_t gainQ26;
@@ -70,15 +71,16 @@ extern TALKWELL_API const std::array<int32_t, 8> V_DRC_GAIN_SMOOTHING_COEFFS;
 // ---- Set-up. The edges end with a 0; there is one curve more than edges. ----
 
 TALKWELL_API void Zelvo_D_DRC_compressor_init(DdrcCompressor* compressor, const DdrcPreset* preset,
-                                              const DdrcCurve* curves, const int32_t* edges_hz, int32_t first_noise_db_q19,
-                                              int32_t fft_length);
+                                              const DdrcCurve* curves, const int32_t* edges_hz,
+                                              int32_t first_noise_db_q19, int32_t fft_length);
 TALKWELL_API void Zelvo_D_DRC_calc_bins(DdrcCompressor* compressor, const int32_t* edges_hz, int32_t fft_length);
 
 // ---- A frame ----
 
 // Sets the gate's depth, and moves the noise levels with the gains in front of the compressor.
-TALKWELL_API void Zelvo_D_DRC_agc_noise_gate_adj(DdrcCompressor* compressor, int32_t depth_db_q19, const int32_t* offsets,
-                                                 int32_t* last_offsets, int32_t level, int32_t* last_level);
+TALKWELL_API void Zelvo_D_DRC_agc_noise_gate_adj(DdrcCompressor* compressor, int32_t depth_db_q19,
+                                                 const int32_t* offsets, int32_t* last_offsets, int32_t level,
+                                                 int32_t* last_level);
 // Finds the gains, in the four steps below. A scale of 0 leaves nothing of the curves but the gate.
 TALKWELL_API void Zelvo_D_DRC_compressor_pre(const int32_t* spectrum, int32_t exponent, DdrcCompressor* compressor,
                                              int32_t voiced, int32_t scale_q26, const DdrcSettings* settings,

@@ -28,12 +28,12 @@ enum AudioDeesserCode : int32_t {
 constexpr uint32_t kAudioDeesserStateBytes = 64;
 
 struct AudioDeesserParams {
-    uint8_t sharpnessAboveOneQ7;  // the threshold is 1 acum and this
+    uint8_t sharpnessAboveOneQ7;  // 0 ... 255: the threshold is 1 acum and this; lower catches more, and lisps
     uint8_t lowestDeciBark;       // of the band's centre, 128 ... 255
     uint8_t highestDeciBark;      // not below the lowest
     uint8_t strengthDb;           // attenuation at twice the threshold, 0 ... 30
     uint8_t halfWidthBins;        // 0 ... 32, of 31.25 Hz
-    uint8_t inputGainQ8;          // sets how loud the signal is taken to be at the ear
+    uint8_t inputGainQ8;          // 0 ... 255: how loud the signal is taken to be at the ear; 255: full scale is 87 dB
 };
 static_assert(sizeof(AudioDeesserParams) == 6);
 

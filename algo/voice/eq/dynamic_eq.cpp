@@ -5,9 +5,11 @@
 #include <numeric>
 #include <span>
 
+#include "algo/common/counters.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/idioms.h"
+#include "algo/fixed_frame/level_words.h"
 #include "algo/voice/eq/eq_state.h"
 #include "algo/voice/eq/fir_design.h"
 
@@ -43,11 +45,9 @@ constexpr int kFlatteningSmoothingQ10 = 102;
 constexpr int kTiltSmoothingQ10 = 7;
 constexpr int kTiltCornerBin = 16;  // 500 Hz
 constexpr int kQuietestFlattenedExponent = 18;
-constexpr int32_t kWhisper = 1;  // in the AGC's word; other values but 0 are a soft voice
 
 constexpr int32_t kOneDbQ11 = 2048;
 constexpr int32_t kEighthDbQ11 = 256;
-constexpr int32_t kUnityQ12 = 4096;
 
 struct Octaves {
     std::span<const int32_t> edgesHz;
@@ -92,7 +92,7 @@ void accept_voice(DynamicEq& d)
 
 void trace_pause(DynamicEq& d)
 {
-    d.unvoicedFrames = add32(d.unvoicedFrames, 1);
+    count_up(d.unvoicedFrames);
     d.redesign = d.unvoicedFrames >= kPauseFrames && d.voicedFrames >= kLearningFrames;
     if (d.redesign) {
         accept_voice(d);
@@ -102,7 +102,7 @@ void trace_pause(DynamicEq& d)
 
 void trace_voice(DynamicEq& d, int32_t pitch_bins_q5)
 {
-    d.voicedFrames = add32(d.voicedFrames, 1);
+    count_up(d.voicedFrames);
     d.unvoicedFrames = 0;
     d.redesign = false;
     const int32_t weight_q15 = divide_q(1, d.voicedFrames, 31) >> 16;
@@ -132,7 +132,8 @@ void learn_levels(AudioEqFirState& s, const int32_t* spectrum, int32_t exponent)
     const int32_t mean_db_q11 = std::accumulate(levels_db_q11, levels_db_q11 + d.octaves, 0) / d.octaves;
     const int64_t weight_q15 = d.tuning.smoothingQ9 * 64;
     for (int i = 0; i < d.octaves; ++i) {
-        const int32_t level_db_q11 = sat32(d.levelsDbQ11[i] + (((levels_db_q11[i] - mean_db_q11 - d.levelsDbQ11[i]) * weight_q15) >> 15));
+        const int32_t level_db_q11 =
+            sat32(d.levelsDbQ11[i] + (((levels_db_q11[i] - mean_db_q11 - d.levelsDbQ11[i]) * weight_q15) >> 15));
         if (std::abs(d.tuning.targetsEighthDb[i] * kEighthDbQ11 - level_db_q11) > d.tuning.maxDeviationDb * kOneDbQ11) {
             return;
         }
@@ -144,7 +145,8 @@ void learn_levels(AudioEqFirState& s, const int32_t* spectrum, int32_t exponent)
 int8_t next_gain_db(DynamicEq& d, int octave)
 {
     const int32_t lack_db_q11 = d.tuning.targetsEighthDb[octave] * kEighthDbQ11 - d.levelsDbQ11[octave];
-    const int32_t correction_db_q11 = d.correctionsDbQ11[octave] = sat16(shr_round32(lack_db_q11 + d.correctionsDbQ11[octave], 1));
+    const int32_t correction_db_q11 = d.correctionsDbQ11[octave] =
+        sat16(shr_round32(lack_db_q11 + d.correctionsDbQ11[octave], 1));
     const int32_t dead_db_q11 = d.tuning.deadZoneDb * kOneDbQ11;
     const int32_t limit_db_q11 = d.tuning.limitDb * kOneDbQ11;
     const int32_t beyond_db_q11 = correction_db_q11 - std::clamp(correction_db_q11, -dead_db_q11, dead_db_q11);
@@ -191,7 +193,7 @@ int32_t wanted_tilt_q12(const AudioWhisperEqTuning& tuning, bool soft_talker)
         return kUnityQ12;
     }
     const int32_t lift_q15 = exp10_q15(tuning.tiltDb * q15(0.1) / 2);
-    return tuning.cutLows ? divide_q(32768, lift_q15, 12) : lift_q15 >> 3;
+    return tuning.cutLows ? divide_q(kOneQ15, lift_q15, 12) : lift_q15 >> 3;
 }
 
 }  // namespace
@@ -277,9 +279,10 @@ void Zelvo_DEQwisper_Apply(int32_t* spectrum, int32_t* exponent, AudioEqFirState
         return;
     }
     WhisperEq& whisper = s.whisper;
-    const int32_t talker = static_cast<int16_t>(common->agcGainWord);
-    const bool flattening = whisper.tuning.flatten && talker == kWhisper && *exponent <= kQuietestFlattenedExponent;
-    const int32_t wanted_q12 = wanted_tilt_q12(whisper.tuning, talker != 0);
+    const int32_t talker = talker_kind(*common);
+    const bool flattening =
+        whisper.tuning.flatten && talker == kTalkerWhispers && *exponent <= kQuietestFlattenedExponent;
+    const int32_t wanted_q12 = wanted_tilt_q12(whisper.tuning, talker != kTalkerNormal);
     whisper.tiltQ12 += ((wanted_q12 - whisper.tiltQ12) * kTiltSmoothingQ10) >> 10;
 
     if (flattening || whisper.tiltQ12 != whisper.designedTiltQ12) {
@@ -312,7 +315,7 @@ int32_t Zelvo_DEQ_Dynanic_BandRange(AudioEqFirState* state)
     const int16_t shift = sat16(std::min(2 * d.referencePitchBins - d.firstBins[1], kLargestOctaveShiftBins));
     for (int i = 1; i < d.octaves; ++i) {
         d.firstBins[i] = add16(d.firstBins[i], shift);
-        d.edgesHz[i - 1] = (d.firstBins[i] * 125) >> 2;
+        d.edgesHz[i - 1] = (d.firstBins[i] * 125) >> 2;  // 31.25 Hz each
     }
     if (d.octaves > 0) {
         d.binCounts[0] = add16(d.binCounts[0], shift);

@@ -7,6 +7,7 @@
 #include "algo/common/fft/fft.h"
 #include "algo/fixed_frame/frame_ops.h"
 #include "algo/fixed_frame/idioms.h"
+#include "algo/fixed_frame/level_words.h"
 #include "algo/voice/eq/eq_state.h"
 #include "algo/voice/eq/fir_design.h"
 
@@ -31,8 +32,7 @@ constexpr int kShortestDownlinkExtensionMs = 2;
 constexpr int kLongestDownlinkExtensionMs = 4;
 constexpr int kLongestExtension = 128;  // samples
 
-constexpr int kLowestToneBin = 7;      // 219 Hz; below it a tone is hum
-constexpr int kBlockFractionBits = 5;  // that the way back to time adds to the samples
+constexpr int kLowestToneBin = 7;  // 219 Hz; below it a tone is hum
 
 // The last word of the state.
 uint32_t tail_guard_offset(const AudioEqFirState& s)
@@ -120,7 +120,7 @@ int32_t apply_adaptive_response(Frame& f)
 
 int32_t apply_band_gains(Frame& f, const AudioDeesserState* deesser)
 {
-    AudioCommonSubbandRmsState& subbands = f.common.subbandRms[f.common.dnGainWord != 0 ? 1 : 0];
+    AudioCommonSubbandRmsState& subbands = f.common.subbandRms[speaker_of(f.common)];
     if (subbands.active != 0 && subbands.voice == 1) {
         AudioCommonSubbandRms(f.block, f.s.rateHz, kSubbandFarEndSpectrum, f.exponent, &subbands, f.work);
     }
@@ -192,9 +192,7 @@ int32_t finish_downlink(Frame& f, int fraction_bits, int extension, int32_t* out
 
     // At 8 kHz the limiter stands behind the bandwidth extension, which predicts for it.
     if (f.s.rateIndex != kRateIndex8k) {
-        const bool second = common.dnGainWord != 0;
-        predict_peak(f, fraction_bits, extension, second ? common.limWords.secondFrameLvl : common.dnFrameLvl,
-                     second ? common.limWords.secondPeakDetect : common.limWords.dnPeakDetect);
+        predict_peak(f, fraction_bits, extension, speakers_next_level(common), speakers_peak_detect(common));
     }
     return kAudioEqOk;
 }

@@ -17,16 +17,17 @@ struct AudioDynamicEqTuning {
     std::array<int8_t, kAudioEqTargets> targetsEighthDb;  // re the mean of the octaves
     uint8_t tapShift;                                     // 0 ... 2: a smoother response, of the whisper EQ too
     uint8_t maxDeviationDb;                               // 0 ... 24: a level further from its target isn't believed
-    uint8_t deadZoneDb;                                   // 0 ... 15, not above the limit
-    uint8_t limitDb;                                      // 0 ... 15
+    uint8_t deadZoneDb;  // 0 ... 15, not above the limit: so much of a correction is left out
+    uint8_t limitDb;     // 0 ... 15: the largest correction, either way
 };
 
-// Acts while the AGC hears a whisper. A tilt or flattening takes the dynamic EQ's place. Uplink, not at 32 kHz.
+// Acts while the AGC hears a whisper or a soft voice. A tilt or flattening takes the dynamic EQ's place.
+// Uplink, not at 32 kHz.
 struct AudioWhisperEqTuning {
-    uint8_t tiltDb;      // 0 ... 7
+    uint8_t tiltDb;      // 0 ... 7; it acts twice, so 3 tilts by about 6 dB
     uint8_t unusedBits;  // 0 ... 7, only stored
     bool cutLows;        // the tilt lowers what is below 500 Hz instead of lifting the rest
-    bool flatten;
+    bool flatten;        // lowers the bins that stand out, and lifts all by what that took; not for a soft voice
 };
 
 enum AudioEqRegionMode : uint8_t {
@@ -37,13 +38,13 @@ enum AudioEqRegionMode : uint8_t {
 
 // The curve runs from (floor, floor) through both knees; 0 dB is a sine at full scale.
 struct AudioEqRegionTuning {
-    uint8_t mode;
+    uint8_t mode;               // AudioEqRegionMode
     uint8_t floorFiveDbDown;    // 0 ... 15: 8 is -40 dB; no gain below it
-    uint8_t lowerKneeDbDown;    // 0 ... 63
-    uint8_t upperKneeDbDown;    // 0 ... 63
-    int8_t lowerKneeGainTwoDb;  // -8 ... 7
-    int8_t upperKneeGainTwoDb;  // -8 ... 7
-    uint8_t slopeQ4;            // 0 ... 15, above the upper knee
+    uint8_t lowerKneeDbDown;    // 0 ... 63 below full scale, not below the floor
+    uint8_t upperKneeDbDown;    // 0 ... 63, not below the lower knee
+    int8_t lowerKneeGainTwoDb;  // -8 ... 7, in steps of 2 dB
+    int8_t upperKneeGainTwoDb;  // likewise
+    uint8_t slopeQ4;            // 0 ... 15: dB of output for each dB above the upper knee; 0 limits
 };
 
 // Gains that follow the level in four regions of the spectrum.

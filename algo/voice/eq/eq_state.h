@@ -13,7 +13,6 @@ namespace fixed_eq {
 constexpr int kOctaves = 6;
 constexpr int kWhisperBins = 260;
 
-// Levels and gains are dB in Q11.
 struct DynamicEq {
     AudioDynamicEqTuning tuning;
     int16_t octaves;

@@ -20,7 +20,6 @@ constexpr int32_t kRiseSmoothingQ31 = 0x59999978;  // 0.7
 constexpr int32_t kHoldFrames = 10;                // for the gains to return after the last active frame
 
 constexpr int kThresholdStepDb = 3;
-constexpr int32_t kUnityQ12 = 4096;
 
 constexpr std::array<int32_t, 16> thresholds_from(int first_step)
 {
@@ -154,6 +153,7 @@ int32_t Zelvo_AEQ_SetParams(AudioEqFirState* state, int32_t direction, const Aud
     for (int r = 0; r < kAudioEqRegions; ++r) {
         Region& region = level.regions[r];
         region.tuning = tuning.regions[r];
+        // 4 / 125 bins for each Hz; the division rounds otherwise than bin_of does.
         region.upperBin =
             static_cast<uint16_t>(r + 1 < kAudioEqRegions ? divide_q(tuning.upperHz[r], 125, 2) : state->bins - 1);
         lay_region(region, *state, direction != 0);

@@ -62,9 +62,10 @@ int32_t volume_compensation_db_q10(const AudioAgcState& s, const AudioCommonStat
 
 int32_t linear_gain_q10(int32_t gain_db_q10)
 {
+    // 819 / 512 takes dB in Q10 to twentieths in Q15.
     const int32_t decades_q15 = sat32((int64_t{abs32(gain_db_q10)} * 819) >> 9);
     const int32_t amplitude_q15 = exp10_q15(decades_q15);
-    return gain_db_q10 >= 0 ? shr_round32(amplitude_q15, 5) : divide_q(32768, amplitude_q15, 10);
+    return gain_db_q10 >= 0 ? shr_round32(amplitude_q15, 5) : divide_q(kOneQ15, amplitude_q15, 10);
 }
 
 void publish(const AudioAgcState& s, AudioCommonState& common)
@@ -102,7 +103,6 @@ int32_t AudioAgcInit(AudioAgcState* state, uint16_t rate_index, int32_t start_ga
     std::memset(state, 0, sizeof(*state));
     AudioAgcState& s = *state;
     const fixed_frame::Geometry& geometry = fixed_frame::geometry(rate_index);
-    s.rateIndex = rate_index;
     s.downlink = direction != 0;
     s.fftLen = geometry.fftLen;
     s.frameLen = geometry.frameLen;
@@ -132,6 +132,7 @@ int32_t AudioAgcSetParams(AudioAgcState* state, int32_t keep_gain, const AudioAg
     }
     AudioAgcState& s = *state;
     s.tuning = unpack_agc_params(*params);
+    s.boostAimDbQ10 = boost_aim_db_q10(*params);
     restart_counters(s);
     s.maxGainLine = make_noise_line(s.tuning, s.tuning.maxGainQuarterDb);
     s.maxBoostLine = make_noise_line(s.tuning, s.tuning.maxBoostQuarterDb);
@@ -192,7 +193,8 @@ void Zelvo_AGC_TimeGainControl(AudioAgcState* state, int32_t* block, int16_t* ga
 {
     AudioAgcState& s = *state;
     const int32_t main_db_q10 = s.tuning.levellerGain ? s.leveller.gainDbQ10 : s.mainGainDbQ10;
-    const int32_t gain_q10 = linear_gain_q10(sat32(int64_t{extra_db_q10} + main_db_q10 + s.toneCutDbQ10 + s.boostDbQ10));
+    const int32_t gain_q10 =
+        linear_gain_q10(sat32(int64_t{extra_db_q10} + main_db_q10 + s.toneCutDbQ10 + s.boostDbQ10));
     if (gain_bits != nullptr) {
         *gain_bits = static_cast<int16_t>(std::bit_width(static_cast<uint32_t>(gain_q10 / kUnityGainQ10)));
     }

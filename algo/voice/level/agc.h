@@ -49,60 +49,52 @@ constexpr int32_t kAudioAgcNoStartGain = INT32_MIN;
 // Bytes to reserve for a state, by rate index.
 constexpr uint32_t kAudioAgcStateBytes[3] = {5464, 6104, 7384};
 
-// The parameters by name.
+// The parameters by name. Where no range is given, every value of the type is accepted.
 struct AudioAgcTuning {
-    int8_t targetQuarterDb;    // of the speech peaks, -120 ... 120
-    int8_t speechThresholdDb;  // quieter output is no speech; -20 at most
+    // The main gain:
+    int8_t targetQuarterDb;    // -120 ... 120, for the speech's peaks; its mean level comes out about 10 dB lower
+    int8_t speechThresholdDb;  // -20 at most: quieter output is no speech
     uint8_t maxGainQuarterDb;  // 0 ... 240; a call starts at this gain, or at 20 dB if that is less
     int8_t unusedQuarterDb;    // only stored
-    int8_t quietTalkerDb;      // a talker whose output stays below it is boosted
-    int8_t maxBoostQuarterDb;
-    uint8_t gainStepCentiDb;  // of the main gain for each frame, 0 ... 15; 0 holds it
+    // The boost, which starts at 0 dB and waits for speech:
+    int8_t quietTalkerDb;      // a talker whose peaks stay below it, main gain included, is boosted towards it
+    int8_t maxBoostQuarterDb;  // 0 or less: no boost
+
+    uint8_t gainStepCentiDb;  // 0 ... 15: of the main gain for each frame, up to five times that downwards; 0 holds it
     bool cutDistortingTones;  // tones near 312, 406, 500, 812 and 1031 Hz are held at toneCeilingDb
     bool cutLoudTones;        // any tone is held at loudToneCeilingDb
-    uint8_t pitchLeniency;    // 0 ... 3: speech needs a pitch strength of 0.35, 0.30, 0.24, 0.18
-    int8_t toneShareQ7;       // of all magnitudes, that five bins must hold to be a tone; below 1: no tones
-    int8_t toneCeilingDb;
-    int8_t loudToneCeilingDb;
-    int8_t lowerNoiseKneeDb;         // the limits that follow the noise are whole below this level ...
-    int8_t upperNoiseKneeDb;         // ... and 0 dB above this one; both 0 at most
-    int8_t talkerLevelSmoothingQ10;  // weight of a new frame
-    int8_t boostSmoothingQ10;        // weight of a new frame
+    // 0 ... 3: speech needs a pitch strength of 0.35, 0.30, 0.24, 0.18. At 3 steady noise may pass for speech.
+    uint8_t pitchLeniency;
+    int8_t toneShareQ7;        // of all magnitudes, that five bins must hold to be a tone; below 1: no tones
+    int8_t toneCeilingDb;      // peak re full scale
+    int8_t loudToneCeilingDb;  // likewise
+    int8_t lowerNoiseKneeDb;   // the limits that follow the noise are whole below this level ...
+    int8_t upperNoiseKneeDb;   // ... and 0 dB above this one; both 0 at most
+    // Weights of a new frame, meant from 0 to 127: more finds a quiet talker sooner, and pumps more.
+    int8_t talkerLevelSmoothingQ10;
+    int8_t boostSmoothingQ10;
+
     // Uplink only:
     bool fullGainWhenTwoMicBypassed;  // no noise limit while the two-microphone reducer stands aside
     bool noiseFromPauses;             // the noise is our own output in pauses, not the reducer's estimate
-    bool maxGainFollowsNoise;
-    bool boostFollowsNoise;
-    uint8_t whisperEase;  // 0 ... 3: a whisper is boosted to 3 dB less for each unit
+    bool maxGainFollowsNoise;         // between the two knees
+    bool boostFollowsNoise;           // likewise
+
+    uint8_t whisperEase;  // 0 ... 3: while the near end whispers, the boost aims 3 dB lower for each unit
     bool unusedFlag;      // only stored
-    bool levellerGain;    // the loudness leveller's gain takes the place of the main gain
+    bool levellerGain;    // the loudness leveller's gain, always 0 dB, takes the place of the main gain
+
     // Downlink: extra gain while the loudspeaker's peaks stay low. These three share a byte, which, if
-    // it isn't 0, is ALSO read with its sign as the level in dB that the boost aims at.
+    // it isn't 0, is ALSO read with its sign, in both directions, as the level in dB that the boost aims at.
     bool volumeCompensation;
     uint8_t compensationCeiling;  // 0 ... 7: at most 1, 3 ... 15 dB
     uint8_t compensationBelowDb;  // 0 ... 15: it sets in this far below -15 dB
 };
 
-// The same as a parameter set holds them; bit fields from the lowest bit up, in the order above.
+// The same as a parameter set holds them; agc_params.cpp has the layout.
 struct AudioAgcParams {
-    int8_t targetQuarterDb;
-    int8_t speechThresholdDb;
-    uint8_t maxGainQuarterDb;
-    int8_t unusedQuarterDb;
-    int8_t quietTalkerDb;
-    int8_t maxBoostQuarterDb;
-    uint8_t stepBits;  // gainStepCentiDb ... pitchLeniency
-    int8_t toneShareQ7;
-    int8_t toneCeilingDb;
-    int8_t loudToneCeilingDb;
-    int8_t lowerNoiseKneeDb;
-    int8_t upperNoiseKneeDb;
-    int8_t talkerLevelSmoothingQ10;
-    int8_t boostSmoothingQ10;
-    uint8_t switchBits;        // fullGainWhenTwoMicBypassed ... levellerGain
-    uint8_t compensationBits;  // volumeCompensation ... compensationBelowDb
+    uint8_t packed[16];
 };
-static_assert(sizeof(AudioAgcParams) == 16 && alignof(AudioAgcParams) == 1);
 
 AudioAgcParams pack_agc_params(const AudioAgcTuning& tuning);
 AudioAgcTuning unpack_agc_params(const AudioAgcParams& params);

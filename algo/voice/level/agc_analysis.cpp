@@ -8,6 +8,7 @@
 #include "algo/fixed_frame/frame_ops.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/voice/level/agc_state.h"
+#include "algo/voice/level/level_math.h"
 
 using namespace fix;
 using namespace fixed_agc;
@@ -31,18 +32,19 @@ constexpr int32_t kTwoMicSmoothingQ31 = 107374182;              // 0.05
 constexpr int32_t kFallingOutputSmoothingQ10 = 716;             // 0.7
 
 constexpr int32_t kPitchThresholdsQ15[] = {11468, 9830, 7865, 5898};  // 0.35, 0.30, 0.24, 0.18
-constexpr int32_t kMouthGainSumQ15 = 15 * 32768;
+// What the two-microphone reducer reports of a talker at the mouth, at least.
+constexpr int32_t kMouthGainSumQ15 = 15 * kOneQ15;
 constexpr int32_t kMouthLevelRatioQ15 = 39321;  // 1.2
+
 constexpr int32_t kFirstSpeechAboveDbQ10 = db_q10(-40);
 constexpr int8_t kVoicedRunFrames = 3;
-constexpr int32_t kNoSpeechToFloor = 1 << 30;
+constexpr int32_t kNoSpeechToFloor = 1 << 30;  // the downlink has no such measure: always clear speech
 
 // ---- Level ----
 
-int32_t amplitude_db_q10(int32_t amplitude, int16_t q)
+int32_t level_or_silence_db_q10(int32_t amplitude, int16_t full_scale_bits)
 {
-    // The logarithm's Q11 read as Q10 makes the factor 20.
-    return amplitude > 0 ? 10 * AudioCommonLlog10(amplitude, q) : kSilenceDbQ10;
+    return amplitude > 0 ? amplitude_db_q10(amplitude, full_scale_bits) : kSilenceDbQ10;
 }
 
 // The block's first frame becomes the frame as it came in.
@@ -158,8 +160,8 @@ void estimate_output(AudioAgcState& s)
         output_db_q10 = sat32(last_db_q10 + (((output_db_q10 - last_db_q10) * kFallingOutputSmoothingQ10) >> 10));
     }
     // A frame that is itself not too loud doesn't turn the gain down.
-    const int32_t target_db_q10 = s.tuning.targetQuarterDb * kQuarterDbQ10;
-    s.outputDbQ10 = add32(s.levelDbQ10, s.mainGainDbQ10) <= target_db_q10 ? std::min(output_db_q10, target_db_q10) : output_db_q10;
+    s.outputDbQ10 = add32(s.levelDbQ10, s.mainGainDbQ10) <= target_db_q10(s) ? std::min(output_db_q10, target_db_q10(s))
+                                                                             : output_db_q10;
 }
 
 bool is_pitched(const AudioAgcState& s, const AudioCommonState& common)
@@ -179,7 +181,8 @@ bool behind_two_mic_reducer(const AudioAgcState& s, const AudioCommonState& comm
 
 void note_first_speech(AudioAgcState& s, const AudioCommonState& common)
 {
-    if (s.firstSpeech == kAwaited && comes_from_mouth(s) && s.outputDbQ10 > kFirstSpeechAboveDbQ10 && is_pitched(s, common)) {
+    if (s.firstSpeech == kAwaited && comes_from_mouth(s) && s.outputDbQ10 > kFirstSpeechAboveDbQ10 &&
+        is_pitched(s, common)) {
         s.firstSpeech = kHeard;
         s.slowLevelDbQ10 = std::min(s.slowLevelDbQ10, s.levelDbQ10);
     }
@@ -225,8 +228,9 @@ void ZelvoAgcPreProc(AudioAgcState* state, int32_t* spectrum, int32_t* block, in
     add_overlap(s, block);
     s.clicks.lastPeak = s.clicks.peak;
     s.clicks.peak = AudioCommonMaxAbs32Vec(block, s.frameLen);
-    const int32_t mean_db_q10 = amplitude_db_q10(larger_half_mean_q15(block, s.frameLen), 30);
-    s.levelDbQ10 = believed_peak_db_q10(amplitude_db_q10(s.clicks.peak, 15), s.levelDbQ10, mean_db_q10 - s.meanDbQ10);
+    const int32_t mean_db_q10 = level_or_silence_db_q10(larger_half_mean_q15(block, s.frameLen), 30);
+    s.levelDbQ10 =
+        believed_peak_db_q10(level_or_silence_db_q10(s.clicks.peak, 15), s.levelDbQ10, mean_db_q10 - s.meanDbQ10);
     s.meanDbQ10 = mean_db_q10;
 
     ZelvoAgcVolApply(&s.leveller, block, work);

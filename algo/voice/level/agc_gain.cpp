@@ -28,7 +28,7 @@ constexpr int kHangFramesTopUpBelow = 140;
 
 constexpr int kTalkerFastFrames = 100;
 constexpr int32_t kTalkerFastSmoothingQ31 = 107374182;  // 0.05
-constexpr int32_t kClearlyNotQuietDbQ10 = db_q10(3);       // above the quiet talker's level
+constexpr int32_t kClearlyNotQuietDbQ10 = db_q10(3);    // above the quiet talker's level
 constexpr int32_t kWhisperEaseDbQ10 = db_q10(3);
 constexpr int32_t kWhisperCorrelationQ15 = 14746;    // 0.45
 constexpr int32_t kSoftVoiceCorrelationQ15 = 18021;  // 0.55
@@ -37,17 +37,14 @@ constexpr int32_t kMinGainDbQ10 = db_q10(-15);
 constexpr int32_t kCloseEnoughDbQ10 = db_q10(0.5);  // below the target
 constexpr int32_t kTooLoudDbQ10 = db_q10(2);        // above it
 constexpr int32_t kMuchTooLoudDbQ10 = db_q10(3);
+constexpr int kTooLoudSteps = 3;  // down, for each frame
+constexpr int kMuchTooLoudSteps = 5;
 constexpr int32_t kOverloadDbQ10 = db_q10(15);  // above full scale: taken back at once
 // Less is noise, and more is too steady for a voice.
 constexpr int32_t kLowestSpeechCorrelationQ15 = 16385;   // 0.5
 constexpr int32_t kHighestSpeechCorrelationQ15 = 27852;  // 0.85
 constexpr int32_t kClearSpeechToFloorDbQ11 = 6 * 2048;
 constexpr int32_t kPoorSpeechToFloorDbQ11 = 3 * 2048;
-
-int32_t target_db_q10(const AudioAgcState& s)
-{
-    return s.tuning.targetQuarterDb * kQuarterDbQ10;
-}
 
 int32_t quiet_talker_db_q10(const AudioAgcState& s)
 {
@@ -78,12 +75,13 @@ void watch_for_test_tone(AudioAgcState& s)
     s.toneFrames = tone ? add16(s.toneFrames, 1) : 0;
 }
 
+// The long-term level of the talker's peaks, from which the boost is set.
 void follow_talker(AudioAgcState& s)
 {
     const int32_t quiet_db_q10 = quiet_talker_db_q10(s);
     const bool low = s.outputDbQ10 < quiet_db_q10;
     if (low && s.speechHangFrames != 0) {
-        s.lowLevelFrames = std::min<int16_t>(s.lowLevelFrames + 1, kLowLevelFramesAtMost);
+        count_up(s.lowLevelFrames, kLowLevelFramesAtMost);
     } else {
         count_down(s.lowLevelFrames);
     }
@@ -92,7 +90,7 @@ void follow_talker(AudioAgcState& s)
         s.talkerDbQ10 = std::max(s.talkerDbQ10, s.outputDbQ10);
     }
     if (!s.voice) {
-        s.speechHangFrames -= s.speechHangFrames > 0 ? 1 : 0;
+        count_down(s.speechHangFrames);
         return;
     }
     if (s.speechHangFrames < kHangFramesTopUpBelow) {
@@ -100,24 +98,25 @@ void follow_talker(AudioAgcState& s)
     }
     if ((!low || s.lowLevelFrames >= kLowLevelFramesToCount) && s.toneHoldFrames <= 0) {
         // The first second of a quiet talker is followed quickly.
-        const bool fast = s.talkerDbQ10 <= quiet_db_q10 + kClearlyNotQuietDbQ10 && s.talkerFastFrames < kTalkerFastFrames;
+        const bool fast =
+            s.talkerDbQ10 <= quiet_db_q10 + kClearlyNotQuietDbQ10 && s.talkerFastFrames < kTalkerFastFrames;
         s.talkerFastFrames += fast ? 1 : 0;
         s.talkerDbQ10 = blend_q31(s.outputDbQ10, s.talkerDbQ10,
-                               fast ? kTalkerFastSmoothingQ31 : smoothing_q31(s.tuning.talkerLevelSmoothingQ10));
+                                  fast ? kTalkerFastSmoothingQ31 : smoothing_q31(s.tuning.talkerLevelSmoothingQ10));
     }
     if (s.talkerDbQ10 > quiet_db_q10) {
         s.talkerFastFrames = 0;
     }
 }
 
-void update_boost(AudioAgcState& s, int32_t whisper)
+void update_boost(AudioAgcState& s, int32_t talker)
 {
     int32_t wanted_db_q10 = 0;
     if (s.talkerDbQ10 <= quiet_talker_db_q10(s)) {
-        const auto own_aim_db = static_cast<int8_t>(pack_agc_params(s.tuning).compensationBits);
-        const int32_t aim_db_q10 = (own_aim_db != 0 ? own_aim_db * kOneDbQ10 : quiet_talker_db_q10(s)) -
-                               (whisper == kWhisper ? s.tuning.whisperEase * kWhisperEaseDbQ10 : 0);
-        wanted_db_q10 = std::max(std::min({sub32(aim_db_q10, s.talkerDbQ10), s.maxBoostDbQ10, sub32(target_db_q10(s), s.outputDbQ10)}), 0);
+        const int32_t aim_db_q10 =
+            s.boostAimDbQ10 - (talker == kTalkerWhispers ? s.tuning.whisperEase * kWhisperEaseDbQ10 : 0);
+        wanted_db_q10 = std::max(
+            std::min({sub32(aim_db_q10, s.talkerDbQ10), s.maxBoostDbQ10, sub32(target_db_q10(s), s.outputDbQ10)}), 0);
     }
     s.boostDbQ10 = blend_q31(wanted_db_q10, s.boostDbQ10, smoothing_q31(s.tuning.boostSmoothingQ10));
 }
@@ -126,12 +125,12 @@ void update_boost(AudioAgcState& s, int32_t whisper)
 int32_t judge_whisper(const AudioAgcState& s, int32_t so_far)
 {
     if (s.talkerDbQ10 > quiet_talker_db_q10(s)) {
-        return s.talkerDbQ10 > quiet_talker_db_q10(s) + kClearlyNotQuietDbQ10 ? kNormalSpeech : so_far;
+        return s.talkerDbQ10 > quiet_talker_db_q10(s) + kClearlyNotQuietDbQ10 ? kTalkerNormal : so_far;
     }
     if (s.longTermCorrelationQ15 > kSoftVoiceCorrelationQ15) {
-        return kSoftVoice;
+        return kTalkerSoft;
     }
-    return s.longTermCorrelationQ15 < kWhisperCorrelationQ15 || so_far == kNormalSpeech ? kWhisper : so_far;
+    return s.longTermCorrelationQ15 < kWhisperCorrelationQ15 || so_far == kTalkerNormal ? kTalkerWhispers : so_far;
 }
 
 bool is_clear_speech(const AudioAgcState& s)
@@ -142,7 +141,7 @@ bool is_clear_speech(const AudioAgcState& s)
 
 int32_t main_gain_change_db_q10(const AudioAgcState& s)
 {
-    const int32_t step_db_q10 = s.tuning.gainStepCentiDb * 41 / 4;
+    const int32_t step_db_q10 = s.tuning.gainStepCentiDb * 41 / 4;  // 0.01 dB is 10.25
     if (step_db_q10 == 0 || s.toneBin != kNoTone) {
         return 0;
     }
@@ -154,7 +153,7 @@ int32_t main_gain_change_db_q10(const AudioAgcState& s)
         return kOverloadDbQ10 - s.outputDbQ10;
     }
     if (excess_db_q10 > kTooLoudDbQ10) {
-        return (excess_db_q10 > kMuchTooLoudDbQ10 ? -5 : -3) * step_db_q10;
+        return -(excess_db_q10 > kMuchTooLoudDbQ10 ? kMuchTooLoudSteps : kTooLoudSteps) * step_db_q10;
     }
     const bool lifts_noise = s.speechToFloorDbQ11 < kPoorSpeechToFloorDbQ11 && s.mainGainDbQ10 > 0;
     return lifts_noise && excess_db_q10 > 0 ? -step_db_q10 : 0;
@@ -202,9 +201,9 @@ void Zelvo_AGC_GainCalc(AudioAgcState* state, AudioCommonState* common)
     }
     watch_for_test_tone(s);
     follow_talker(s);
-    update_boost(s, whisper_of(*common));
+    update_boost(s, talker_kind(*common));
     if (!s.downlink) {
-        common->agcGainWord = judge_whisper(s, whisper_of(*common));
+        common->agcGainWord = judge_whisper(s, talker_kind(*common));
     }
 
     s.mainGainDbQ10 = add32(s.mainGainDbQ10, main_gain_change_db_q10(s));

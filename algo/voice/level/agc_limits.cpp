@@ -46,7 +46,8 @@ int32_t limit_in_noise(NoiseLine& line, int32_t noise_db_q10, int32_t slope_db_q
         return 0;
     }
     if (line.noiseDbQ10 > tuning.lowerNoiseKneeDb * kOneDbQ10) {
-        return sat32(((int64_t{slope_db_q10} * line.noiseDbQ10) >> 10) - int64_t{slope_db_q10} * tuning.upperNoiseKneeDb);
+        return sat32(((int64_t{slope_db_q10} * line.noiseDbQ10) >> 10) -
+                     int64_t{slope_db_q10} * tuning.upperNoiseKneeDb);
     }
     return quiet_db_q10;
 }
@@ -95,15 +96,15 @@ void follow_noise(AudioAgcState& s, const AudioCommonState& common)
         s.maxGainDbQ10 = s.tuning.maxGainQuarterDb * kQuarterDbQ10;
         return;
     }
-    const int32_t reducer_noise_db_q10 = common.nrPower >> 5;
+    const int32_t reducer_noise_db_q10 = common.nrPower >> 5;  // from Q15
     const bool own = s.tuning.noiseFromPauses;
     limit_main_gain(s, own ? s.pauseOutputDbQ10 : reducer_noise_db_q10);
-    limit_boost(s, own ? s.boostedPauseOutputDbQ10 : reducer_noise_db_q10, whisper_of(common) != kNormalSpeech);
+    limit_boost(s, own ? s.boostedPauseOutputDbQ10 : reducer_noise_db_q10, talker_kind(common) != kTalkerNormal);
 }
 
 void find_click(Clicks& clicks)
 {
-    clicks.factorQ15 = 32768;
+    clicks.factorQ15 = kOneQ15;
     clicks.active = false;
     const bool amid_silence =
         clicks.nextPeak < kClickFloor && clicks.lastPeak < kClickFloor && clicks.quietFrames >= kQuietFramesBeforeClick;

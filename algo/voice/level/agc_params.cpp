@@ -1,10 +1,9 @@
 // The AGC's parameters between their packed and their named form, and their limits.
 #include "algo/common/bit_fields.h"
-#include "algo/voice/level/agc.h"
+#include "algo/common/rules.h"
+#include "algo/voice/level/agc_state.h"
 
-using bit_field::flag;
-using bit_field::get;
-using bit_field::put;
+using bit_field::Place;
 
 namespace {
 
@@ -12,66 +11,64 @@ constexpr int kTargetLimitQuarterDb = 120;
 constexpr int kHighestSpeechThresholdDb = -20;
 constexpr int kHighestMaxGainQuarterDb = 240;
 
-}  // namespace
-
-AudioAgcParams pack_agc_params(const AudioAgcTuning& t)
+// The record's layout, for both directions: calls visit(field, place) for each field.
+template <typename Tuning, typename Visit>
+void for_each_field(Tuning& t, Visit visit)
 {
-    return {
-        .targetQuarterDb = t.targetQuarterDb,
-        .speechThresholdDb = t.speechThresholdDb,
-        .maxGainQuarterDb = t.maxGainQuarterDb,
-        .unusedQuarterDb = t.unusedQuarterDb,
-        .quietTalkerDb = t.quietTalkerDb,
-        .maxBoostQuarterDb = t.maxBoostQuarterDb,
-        .stepBits = static_cast<uint8_t>(put(t.gainStepCentiDb, 0, 4) | put(t.cutDistortingTones, 4, 1) |
-                                         put(t.cutLoudTones, 5, 1) | put(t.pitchLeniency, 6, 2)),
-        .toneShareQ7 = t.toneShareQ7,
-        .toneCeilingDb = t.toneCeilingDb,
-        .loudToneCeilingDb = t.loudToneCeilingDb,
-        .lowerNoiseKneeDb = t.lowerNoiseKneeDb,
-        .upperNoiseKneeDb = t.upperNoiseKneeDb,
-        .talkerLevelSmoothingQ10 = t.talkerLevelSmoothingQ10,
-        .boostSmoothingQ10 = t.boostSmoothingQ10,
-        .switchBits =
-            static_cast<uint8_t>(put(t.fullGainWhenTwoMicBypassed, 0, 1) | put(t.noiseFromPauses, 1, 1) |
-                                 put(t.maxGainFollowsNoise, 2, 1) | put(t.boostFollowsNoise, 3, 1) |
-                                 put(t.whisperEase, 4, 2) | put(t.unusedFlag, 6, 1) | put(t.levellerGain, 7, 1)),
-        .compensationBits = static_cast<uint8_t>(put(t.volumeCompensation, 0, 1) | put(t.compensationCeiling, 1, 3) |
-                                                 put(t.compensationBelowDb, 4, 4)),
-    };
+    visit(t.targetQuarterDb, {0, 0, 8});
+    visit(t.speechThresholdDb, {1, 0, 8});
+    visit(t.maxGainQuarterDb, {2, 0, 8});
+    visit(t.unusedQuarterDb, {3, 0, 8});
+    visit(t.quietTalkerDb, {4, 0, 8});
+    visit(t.maxBoostQuarterDb, {5, 0, 8});
+    visit(t.gainStepCentiDb, {6, 0, 4});
+    visit(t.cutDistortingTones, {6, 4, 1});
+    visit(t.cutLoudTones, {6, 5, 1});
+    visit(t.pitchLeniency, {6, 6, 2});
+    visit(t.toneShareQ7, {7, 0, 8});
+    visit(t.toneCeilingDb, {8, 0, 8});
+    visit(t.loudToneCeilingDb, {9, 0, 8});
+    visit(t.lowerNoiseKneeDb, {10, 0, 8});
+    visit(t.upperNoiseKneeDb, {11, 0, 8});
+    visit(t.talkerLevelSmoothingQ10, {12, 0, 8});
+    visit(t.boostSmoothingQ10, {13, 0, 8});
+    visit(t.fullGainWhenTwoMicBypassed, {14, 0, 1});
+    visit(t.noiseFromPauses, {14, 1, 1});
+    visit(t.maxGainFollowsNoise, {14, 2, 1});
+    visit(t.boostFollowsNoise, {14, 3, 1});
+    visit(t.whisperEase, {14, 4, 2});
+    visit(t.unusedFlag, {14, 6, 1});
+    visit(t.levellerGain, {14, 7, 1});
+    visit(t.volumeCompensation, {15, 0, 1});
+    visit(t.compensationCeiling, {15, 1, 3});
+    visit(t.compensationBelowDb, {15, 4, 4});
 }
 
-AudioAgcTuning unpack_agc_params(const AudioAgcParams& p)
+// The three fields of the volume compensation, read as one.
+constexpr Place kBoostAimDb = {15, 0, 8};
+
+}  // namespace
+
+AudioAgcParams pack_agc_params(const AudioAgcTuning& tuning)
 {
-    return {
-        .targetQuarterDb = p.targetQuarterDb,
-        .speechThresholdDb = p.speechThresholdDb,
-        .maxGainQuarterDb = p.maxGainQuarterDb,
-        .unusedQuarterDb = p.unusedQuarterDb,
-        .quietTalkerDb = p.quietTalkerDb,
-        .maxBoostQuarterDb = p.maxBoostQuarterDb,
-        .gainStepCentiDb = get(p.stepBits, 0, 4),
-        .cutDistortingTones = flag(p.stepBits, 4),
-        .cutLoudTones = flag(p.stepBits, 5),
-        .pitchLeniency = get(p.stepBits, 6, 2),
-        .toneShareQ7 = p.toneShareQ7,
-        .toneCeilingDb = p.toneCeilingDb,
-        .loudToneCeilingDb = p.loudToneCeilingDb,
-        .lowerNoiseKneeDb = p.lowerNoiseKneeDb,
-        .upperNoiseKneeDb = p.upperNoiseKneeDb,
-        .talkerLevelSmoothingQ10 = p.talkerLevelSmoothingQ10,
-        .boostSmoothingQ10 = p.boostSmoothingQ10,
-        .fullGainWhenTwoMicBypassed = flag(p.switchBits, 0),
-        .noiseFromPauses = flag(p.switchBits, 1),
-        .maxGainFollowsNoise = flag(p.switchBits, 2),
-        .boostFollowsNoise = flag(p.switchBits, 3),
-        .whisperEase = get(p.switchBits, 4, 2),
-        .unusedFlag = flag(p.switchBits, 6),
-        .levellerGain = flag(p.switchBits, 7),
-        .volumeCompensation = flag(p.compensationBits, 0),
-        .compensationCeiling = get(p.compensationBits, 1, 3),
-        .compensationBelowDb = get(p.compensationBits, 4, 4),
-    };
+    AudioAgcParams params{};
+    for_each_field(tuning, [&](int field, Place place) { bit_field::write(params.packed, place, field); });
+    return params;
+}
+
+AudioAgcTuning unpack_agc_params(const AudioAgcParams& params)
+{
+    AudioAgcTuning tuning{};
+    for_each_field(tuning, [&]<typename Field>(Field& field, Place place) {
+        field = bit_field::read<Field>(params.packed, place);
+    });
+    return tuning;
+}
+
+int32_t fixed_agc::boost_aim_db_q10(const AudioAgcParams& params)
+{
+    const auto own_db = bit_field::read<int8_t>(params.packed, kBoostAimDb);
+    return (own_db != 0 ? own_db : unpack_agc_params(params).quietTalkerDb) * kOneDbQ10;
 }
 
 int32_t Zelvo_AGC_CheckParams(const AudioAgcParams* params)
@@ -79,17 +76,12 @@ int32_t Zelvo_AGC_CheckParams(const AudioAgcParams* params)
     if (params == nullptr) {
         return kAudioAgcNoParams;
     }
-    if (params->targetQuarterDb < -kTargetLimitQuarterDb || params->targetQuarterDb > kTargetLimitQuarterDb) {
-        return kAudioAgcTargetOutOfRange;
-    }
-    if (params->speechThresholdDb > kHighestSpeechThresholdDb) {
-        return kAudioAgcSpeechThresholdTooHigh;
-    }
-    if (params->maxGainQuarterDb > kHighestMaxGainQuarterDb) {
-        return kAudioAgcMaxGainTooHigh;
-    }
-    if (params->lowerNoiseKneeDb > 0) {
-        return kAudioAgcLowerKneeAboveZero;
-    }
-    return params->upperNoiseKneeDb > 0 ? kAudioAgcUpperKneeAboveZero : kAudioAgcOk;
+    const AudioAgcTuning t = unpack_agc_params(*params);
+    return first_failure({
+        {outside(t.targetQuarterDb, -kTargetLimitQuarterDb, kTargetLimitQuarterDb), kAudioAgcTargetOutOfRange},
+        {t.speechThresholdDb > kHighestSpeechThresholdDb, kAudioAgcSpeechThresholdTooHigh},
+        {t.maxGainQuarterDb > kHighestMaxGainQuarterDb, kAudioAgcMaxGainTooHigh},
+        {t.lowerNoiseKneeDb > 0, kAudioAgcLowerKneeAboveZero},
+        {t.upperNoiseKneeDb > 0, kAudioAgcUpperKneeAboveZero},
+    });
 }

@@ -1,10 +1,11 @@
-// The AGC's state and stages, for its own files. Levels and gains are dB in Q10 unless their name says otherwise.
+// The AGC's state and stages, for its own files.
 #pragma once
 
 #include <array>
 #include <cstdint>
 
 #include "algo/fixed_frame/common_state.h"
+#include "algo/fixed_frame/level_words.h"
 #include "algo/voice/level/agc.h"
 #include "algo/voice/level/leveller.h"
 
@@ -14,20 +15,11 @@ constexpr int32_t kOneDbQ10 = 1024;
 constexpr int32_t kQuarterDbQ10 = 256;
 constexpr int32_t kSilenceDbQ10 = -100 * kOneDbQ10;
 constexpr int32_t kUnityGainQ10 = 1024;
-constexpr int kBlockFractionBits = 5;  // that the way back to time adds to the samples
 
 constexpr int kLevelHistoryFrames = 20;
 constexpr int kSlopes = 28;
 constexpr int16_t kNoTone = -1;
 constexpr int16_t kNoRestore = -1;
-
-// The values of the shared record's agcGainWord.
-enum Whisper : int32_t { kNormalSpeech = 0, kWhisper = 1, kSoftVoice = 2 };
-
-inline int32_t whisper_of(const AudioCommonState& common)
-{
-    return static_cast<int16_t>(common.agcGainWord);
-}
 
 // Behind the two-microphone reducer, the first sure speech after SetParams sets two averages straight.
 enum FirstSpeech : int8_t { kAwaited, kHeard, kUsed };
@@ -54,8 +46,8 @@ struct AudioAgcState {
     uint32_t headGuard;
     int32_t startGainDbQ10;
     AudioAgcTuning tuning;
+    int32_t boostAimDbQ10;
 
-    uint16_t rateIndex;
     bool downlink;
     int16_t fftLen;
     int16_t frameLen;
@@ -109,7 +101,7 @@ struct AudioAgcState {
     int32_t toneCutDbQ10;
     int32_t boostDbQ10;
     int32_t lastGainQ10;  // linear, at the end of the last ramp
-    bool mute;             // nothing sets it
+    bool mute;            // nothing sets it
 
     AudioAgcVolState leveller;
     uint32_t overlapGuard;
@@ -125,6 +117,14 @@ inline int32_t start_gain_db_q10(const AudioAgcTuning& tuning)
 {
     constexpr int32_t kHighestStartDbQ10 = 20 * kOneDbQ10;
     return std::min(tuning.maxGainQuarterDb * kQuarterDbQ10, kHighestStartDbQ10);
+}
+
+// Where the boost takes a quiet talker.
+int32_t boost_aim_db_q10(const AudioAgcParams& params);
+
+inline int32_t target_db_q10(const AudioAgcState& s)
+{
+    return s.tuning.targetQuarterDb * kQuarterDbQ10;
 }
 
 // The stages that follow the voice decision.

@@ -2,6 +2,7 @@
 
 #include "algo/voice/level/agc_state.h"
 #include "algo/voice/level/test_stages.h"
+#include "algo/voice/test_chain.h"
 
 namespace {
 
@@ -44,15 +45,15 @@ double main_gain_db(Stages& stages)
 TEST(FixedAgc, RefusesParametersAndKeepsTheOldOnes)
 {
     const struct {
-        void (*spoil)(AudioAgcParams&);
+        void (*spoil)(AudioAgcTuning&);
         int32_t code;
     } cases[] = {
-        {[](AudioAgcParams& p) { p.targetQuarterDb = 121; }, kAudioAgcTargetOutOfRange},
-        {[](AudioAgcParams& p) { p.targetQuarterDb = -121; }, kAudioAgcTargetOutOfRange},
-        {[](AudioAgcParams& p) { p = {}; }, kAudioAgcSpeechThresholdTooHigh},
-        {[](AudioAgcParams& p) { p.maxGainQuarterDb = 241; }, kAudioAgcMaxGainTooHigh},
-        {[](AudioAgcParams& p) { p.lowerNoiseKneeDb = p.upperNoiseKneeDb = 1; }, kAudioAgcLowerKneeAboveZero},
-        {[](AudioAgcParams& p) { p.upperNoiseKneeDb = 1; }, kAudioAgcUpperKneeAboveZero},
+        {[](AudioAgcTuning& p) { p.targetQuarterDb = 121; }, kAudioAgcTargetOutOfRange},
+        {[](AudioAgcTuning& p) { p.targetQuarterDb = -121; }, kAudioAgcTargetOutOfRange},
+        {[](AudioAgcTuning& p) { p = {}; }, kAudioAgcSpeechThresholdTooHigh},
+        {[](AudioAgcTuning& p) { p.maxGainQuarterDb = 241; }, kAudioAgcMaxGainTooHigh},
+        {[](AudioAgcTuning& p) { p.lowerNoiseKneeDb = p.upperNoiseKneeDb = 1; }, kAudioAgcLowerKneeAboveZero},
+        {[](AudioAgcTuning& p) { p.upperNoiseKneeDb = 1; }, kAudioAgcUpperKneeAboveZero},
     };
     const std::array<uint8_t, 16> bytes = {120, 0xEC, 240, 0x83, 4, 5, 0x9A, 7, 8, 9, 0xC0, 0, 12, 13, 0xE5, 0x5B};
     const auto good = std::bit_cast<AudioAgcParams>(bytes);
@@ -60,7 +61,7 @@ TEST(FixedAgc, RefusesParametersAndKeepsTheOldOnes)
     ASSERT_EQ(AudioAgcSetParams(stages.agc.get(), 0, &good), kAudioAgcOk);
     for (const auto& [spoil, code] : cases) {
         AudioAgcParams params = good;
-        spoil(params);
+        change_agc(params, spoil);
         EXPECT_EQ(AudioAgcSetParams(stages.agc.get(), 0, &params), code);
     }
     EXPECT_EQ(AudioAgcSetParams(stages.agc.get(), 0, nullptr), kAudioAgcNoParams);
@@ -69,6 +70,12 @@ TEST(FixedAgc, RefusesParametersAndKeepsTheOldOnes)
     EXPECT_EQ(bytes_of(stored), bytes);
 
     const AudioAgcTuning t = unpack_agc_params(good);
+    EXPECT_EQ(
+        std::tuple(t.targetQuarterDb, t.speechThresholdDb, t.maxGainQuarterDb, t.quietTalkerDb, t.maxBoostQuarterDb),
+        std::tuple(120, -20, 240, 4, 5));
+    EXPECT_EQ(std::tuple(t.toneShareQ7, t.toneCeilingDb, t.loudToneCeilingDb, t.lowerNoiseKneeDb, t.upperNoiseKneeDb,
+                         t.talkerLevelSmoothingQ10, t.boostSmoothingQ10),
+              std::tuple(7, 8, 9, -64, 0, 12, 13));
     EXPECT_EQ(std::tuple(t.gainStepCentiDb, t.cutDistortingTones, t.cutLoudTones, t.pitchLeniency),
               std::tuple(10, true, false, 2));
     EXPECT_EQ(std::tuple(t.fullGainWhenTwoMicBypassed, t.noiseFromPauses, t.maxGainFollowsNoise, t.boostFollowsNoise,
@@ -210,11 +217,11 @@ TEST(FixedAgc, BoostsAQuietTalkerEvenAfterALongLoudOne)
     Stages stages(kUp);
     stages.use(boosting());
     EXPECT_NEAR(stages.gain_db(speech(kRate, 6, 3, -20)), 0, 0.4);
-    EXPECT_EQ(stages.common().agcGainWord, fixed_agc::kNormalSpeech);
+    EXPECT_EQ(stages.common().agcGainWord, kTalkerNormal);
     EXPECT_GT(stages.gain_db(speech(kRate, 5, 3, -48)), 8);
-    EXPECT_NE(stages.common().agcGainWord, fixed_agc::kNormalSpeech);
+    EXPECT_NE(stages.common().agcGainWord, kTalkerNormal);
     EXPECT_NEAR(stages.gain_db(speech(kRate, 3, 3, -20)), 0, 0.4);
-    EXPECT_EQ(stages.common().agcGainWord, fixed_agc::kNormalSpeech);
+    EXPECT_EQ(stages.common().agcGainWord, kTalkerNormal);
 }
 
 TEST(FixedAgc, KeepsTheTalkersLevelForFiveSecondsAfterAShortTestTone)
@@ -237,7 +244,7 @@ TEST(FixedAgc, TellsAWhisperFromASoftVoice)
         stages.use(boosting());
         stages.agcMode = kAudioAgcAlwaysSpeech;
         stages.play(whisper ? noise(kRate, 3, 1, -50) : speech(kRate, 3, 3, -48));
-        EXPECT_EQ(stages.common().agcGainWord, whisper ? fixed_agc::kWhisper : fixed_agc::kSoftVoice);
+        EXPECT_EQ(stages.common().agcGainWord, whisper ? kTalkerWhispers : kTalkerSoft);
     }
 }
 

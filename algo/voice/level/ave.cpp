@@ -3,80 +3,77 @@
 
 #include "algo/common/bit_fields.h"
 #include "algo/common/fixed/fixcore.h"
+#include "algo/common/rules.h"
 #include "algo/fixed_frame/common_state.h"
+#include "algo/fixed_frame/idioms.h"
 #include "algo/voice/level/ave_state.h"
 #include "algo/voice/voice_state.h"
+
+using bit_field::SteppedPlace;
 
 namespace {
 
 constexpr uint32_t kAveGuard = 0x6aaaaaaa;
 constexpr int kLeastTiltCutDb[2] = {4, 0};
+constexpr int kLargestDeviationLimitDb = 15;
+constexpr int kLowestFixedLeadDb = -30;
+constexpr int kHighestFixedLeadDb = 40;
 constexpr uint32_t kFramesAfterOverflow = 1000;  // past the ramp-in
+
+// The record's layout, for both directions: calls visit(field, place) for each field.
+template <typename Tuning, typename Visit>
+void for_each_field(Tuning& t, Visit visit)
+{
+    visit(t.wantedLeadDb, {{0, 0, 4}, 2});
+    visit(t.maxBoostDb, {{0, 4, 4}});
+    for (int band = 0; band < kAudioAveBands; ++band) {
+        visit(t.wantedBandLeadDb[band], {{1, 4 * band, 4}, 2});
+    }
+    visit(t.lowerClass, {{4, 0, 4}});
+    visit(t.upperClass, {{4, 4, 4}});
+    visit(t.bandStep, {{5, 0, 4}, 2});
+    visit(t.pauseStep, {{5, 4, 4}});
+    visit(t.voiceStep, {{6, 0, 5}});
+    visit(t.tiltOn, {{6, 5, 1}});
+    for (int band = 0; band < 2; ++band) {
+        visit(t.tilt[band].fullClass, {{7 + band, 0, 5}});
+        visit(t.tilt[band].cutDb, {{7 + band, 5, 3}, 2, kLeastTiltCutDb[band]});
+    }
+    visit(t.deviationLimitDb, {{9, 0, 8}});
+    visit(t.fixedLeadDb, {{10, 0, 8}});
+}
+
+constexpr bit_field::Place kSpareBits = {6, 6, 2};
 
 int32_t check(const AudioAveParams& params, const AudioAveTuning& tuning)
 {
-    if (params.riseBits >= 64) {
-        return kAudioAveBadRiseBits;
-    }
-    if (std::max(tuning.tilt[0].fullClass, tuning.tilt[1].fullClass) >= kAudioAveClasses) {
-        return kAudioAveBadTiltClass;
-    }
-    if (tuning.deviationLimitDb > 15) {
-        return kAudioAveBadDeviationLimit;
-    }
-    return tuning.fixedLeadDb < -30 || tuning.fixedLeadDb > 40 ? kAudioAveBadFixedLead : kAudioAveOk;
-}
-
-uint8_t doubled(uint8_t value)
-{
-    return static_cast<uint8_t>(2 * value);
+    return first_failure({
+        {bit_field::read<uint8_t>(params.packed, kSpareBits) != 0, kAudioAveSpareBitsSet},
+        {std::max(tuning.tilt[0].fullClass, tuning.tilt[1].fullClass) >= kAudioAveClasses, kAudioAveBadTiltClass},
+        {tuning.deviationLimitDb > kLargestDeviationLimitDb, kAudioAveBadDeviationLimit},
+        {outside(tuning.fixedLeadDb, kLowestFixedLeadDb, kHighestFixedLeadDb), kAudioAveBadFixedLead},
+    });
 }
 
 }  // namespace
 
 AudioAveParams pack_ave_params(const AudioAveTuning& tuning)
 {
-    using namespace bit_field;
+    // A cut that was left at 0 gets the least one that its band has.
+    AudioAveTuning storable = tuning;
+    storable.tilt[0].cutDb = std::max<uint8_t>(tuning.tilt[0].cutDb, kLeastTiltCutDb[0]);
     AudioAveParams params{};
-    params.boostBits = nibbles(tuning.wantedLeadDb / 2, tuning.maxBoostDb);
-    for (int pair = 0; pair < kAudioAveBands / 2; ++pair) {
-        params.bandLeadBits[pair] =
-            nibbles(tuning.wantedBandLeadDb[2 * pair] / 2, tuning.wantedBandLeadDb[2 * pair + 1] / 2);
-    }
-    params.classBits = nibbles(tuning.lowerClass, tuning.upperClass);
-    params.stepBits = nibbles(tuning.bandStep / 2, tuning.pauseStep);
-    params.riseBits = static_cast<uint8_t>(put(tuning.voiceStep, 0, 5) | put(tuning.tiltOn, 5, 1));
-    for (int band = 0; band < 2; ++band) {
-        const AudioAveTilt& tilt = tuning.tilt[band];
-        params.tiltBits[band] = static_cast<uint8_t>(put(tilt.fullClass, 0, 5) |
-                                                     put(std::max(tilt.cutDb - kLeastTiltCutDb[band], 0) / 2, 5, 3));
-    }
-    params.deviationLimitDb = tuning.deviationLimitDb;
-    params.fixedLeadDb = tuning.fixedLeadDb;
+    for_each_field(storable,
+                   [&](int field, SteppedPlace place) { bit_field::write_steps(params.packed, place, field); });
     return params;
 }
 
 AudioAveTuning unpack_ave_params(const AudioAveParams& params)
 {
-    using namespace bit_field;
     AudioAveTuning tuning{};
-    tuning.wantedLeadDb = doubled(get(params.boostBits, 0, 4));
-    tuning.maxBoostDb = get(params.boostBits, 4, 4);
-    for (int band = 0; band < kAudioAveBands; ++band) {
-        tuning.wantedBandLeadDb[band] = doubled(get(params.bandLeadBits[band / 2], 4 * (band % 2), 4));
-    }
-    tuning.lowerClass = get(params.classBits, 0, 4);
-    tuning.upperClass = get(params.classBits, 4, 4);
-    tuning.bandStep = doubled(get(params.stepBits, 0, 4));
-    tuning.pauseStep = get(params.stepBits, 4, 4);
-    tuning.voiceStep = get(params.riseBits, 0, 5);
-    tuning.tiltOn = flag(params.riseBits, 5);
-    for (int band = 0; band < 2; ++band) {
-        const uint8_t bits = params.tiltBits[band];
-        tuning.tilt[band] = {get(bits, 0, 5), static_cast<uint8_t>(kLeastTiltCutDb[band] + 2 * get(bits, 5, 3))};
-    }
-    tuning.deviationLimitDb = params.deviationLimitDb;
-    tuning.fixedLeadDb = params.fixedLeadDb;
+    for_each_field(tuning, [&]<typename Field>(Field& field, SteppedPlace place) {
+        field = bit_field::read_steps<Field>(params.packed, place);
+    });
     return tuning;
 }
 
@@ -121,11 +118,12 @@ int32_t AudioAveSetParams(AudioAveState* state, const AudioAveParams* params)
     if (const int32_t code = check(*params, tuning); code != kAudioAveOk) {
         return code;
     }
-    state->params = *params;
+
     state->tuning = tuning;
     for (int band = 0; band < 2; ++band) {
         // With class 0 the slope is never used, and this division doesn't trap.
-        state->tiltSlopeDbQ15[band] = fix::divide_q(tuning.tilt[band].cutDb * 32768, tuning.tilt[band].fullClass, 0);
+        state->tiltSlopeDbQ15[band] =
+            fix::divide_q(tuning.tilt[band].cutDb * fix::kOneQ15, tuning.tilt[band].fullClass, 0);
     }
     return kAudioAveOk;
 }
@@ -138,7 +136,7 @@ int32_t AudioAveGetParams(const AudioAveState* state, AudioAveParams* params)
     if (params == nullptr) {
         return kAudioAveNoParams;
     }
-    *params = state->params;
+    *params = pack_ave_params(state->tuning);
     return kAudioAveOk;
 }
 

@@ -8,7 +8,7 @@
 //
 // The uplink's noise reducer measures the noise, so one object must serve both directions;
 // without that, only the fixed mode does anything. For 30 s after the echo canceller has
-// reported trouble, all gains are 0 dB.
+// reported double talk, all gains are 0 dB.
 #pragma once
 
 #include <array>
@@ -26,7 +26,7 @@ enum AudioAveCode : int32_t {
     kAudioAveNoState = -1,
     kAudioAveNoParams = -3,
     kAudioAveBadRate = -4,
-    kAudioAveBadRiseBits = -7,
+    kAudioAveSpareBitsSet = -7,
     kAudioAveNoInput = -10,
     kAudioAveNoOutput = -11,
     kAudioAveGuardBroken = -12,
@@ -49,10 +49,10 @@ struct AudioAveTilt {
 struct AudioAveTuning {
     uint8_t wantedLeadDb;                      // of the far end's speech over the noise; 0 ... 30, even
     uint8_t maxBoostDb;                        // 0 ... 15
-    uint8_t wantedBandLeadDb[kAudioAveBands];  // 0 ... 30, even
-    uint8_t lowerClass;                        // 0 ... 15
-    uint8_t upperClass;                        // 0 ... 15
-    uint8_t bandStep;                          // 0 ... 30, even
+    uint8_t wantedBandLeadDb[kAudioAveBands];  // the same within each band; 0 ... 30, even
+    uint8_t lowerClass;                        // 0 ... 15: less noise than this gets no boost
+    uint8_t upperClass;                        // 0 ... 15: up to this one the gains stay within 3 dB
+    uint8_t bandStep;                          // of each band's gain; 0 ... 30, even
     uint8_t pauseStep;                         // of the boost in the far end's pauses, either way; 0 ... 15
     uint8_t voiceStep;                         // and while it talks; 0 ... 31
     bool tiltOn;
@@ -61,18 +61,10 @@ struct AudioAveTuning {
     int8_t fixedLeadDb;        // -30 ... 40; not 0: the fixed mode, which takes this for the measured lead
 };
 
-// The same as a parameter set holds it.
+// The same as a parameter set holds it; ave.cpp has the layout.
 struct AudioAveParams {
-    uint8_t boostBits;
-    uint8_t bandLeadBits[kAudioAveBands / 2];
-    uint8_t classBits;
-    uint8_t stepBits;
-    uint8_t riseBits;  // below 64
-    uint8_t tiltBits[2];
-    uint8_t deviationLimitDb;
-    int8_t fixedLeadDb;
+    uint8_t packed[11];
 };
-static_assert(sizeof(AudioAveParams) == 11);
 
 AudioAveParams pack_ave_params(const AudioAveTuning& tuning);
 AudioAveTuning unpack_ave_params(const AudioAveParams& params);

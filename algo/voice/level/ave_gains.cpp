@@ -5,6 +5,7 @@
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/common_state.h"
 #include "algo/fixed_frame/idioms.h"
+#include "algo/fixed_frame/level_words.h"
 #include "algo/voice/level/ave_state.h"
 
 using namespace fix;
@@ -16,7 +17,7 @@ constexpr int32_t kFullScaleDbQ15 = 2959245;  // 20 log10(32768)
 
 constexpr uint32_t kUnmeasuredFrames = 10;
 constexpr uint32_t kRampInFrames = 200;
-constexpr int32_t kHoldFrames = 3000;
+constexpr int32_t kHoldFrames = 3000;     // without gain, after double talk
 constexpr int32_t kFollowQ31 = 21474837;  // 0.01: the weight of a frame
 constexpr int32_t kMiddleClassGainDbQ15 = db_q15(3);
 constexpr int32_t kLargestLeadDb = 30;
@@ -25,11 +26,6 @@ constexpr int16_t kBandEdges[kAudioAveBands] = {16, 32, 64, 128, 192, 256};  // 
 constexpr int kBandCounts[] = {4, kAudioAveBands, kAudioAveBands + 1};       // by rate index
 
 using BandGains = std::array<int32_t, kAudioAveBands + 1>;
-
-int speaker_of(const AudioCommonState& common)
-{
-    return common.dnGainWord != 0 ? 1 : 0;
-}
 
 int32_t class_of(int32_t level_db, const std::array<int32_t, kAudioAveClasses>& thresholds_db)
 {
@@ -85,14 +81,14 @@ Tilt tilt_of(const AudioAveState& state, const AudioCommonSubbandRmsState& level
     int32_t after = before;
     for (int band = 0; band < 2; ++band) {
         const AudioAveTilt& given = state.tuning.tilt[band];
-        tilt.cutDbQ15[band] =
-            state.aWeightClass < given.fullClass ? state.tiltSlopeDbQ15[band] * state.aWeightClass : given.cutDb * kOneDbQ15;
-        const int16_t factor_q15 = sat16(divide_q(32768, exp10_q15(tilt.cutDbQ15[band] * kTwentiethQ11 >> 11), 15));
+        tilt.cutDbQ15[band] = state.aWeightClass < given.fullClass ? state.tiltSlopeDbQ15[band] * state.aWeightClass
+                                                                   : given.cutDb * kOneDbQ15;
+        const int16_t factor_q15 = sat16(divide_q(kOneQ15, exp10_q15(tilt.cutDbQ15[band] * kTwentiethQ11 >> 11), 15));
         before = add32(before, powers[band]);
         after = add32(after, scale_q15(powers[band], factor_q15));
     }
     const int32_t ratio_q15 = divide_q(before, after, 15);
-    tilt.makeupDbQ15 = shr_round32(20 * AudioCommonLlog10(ratio_q15 != 0 ? ratio_q15 : 32768, 15), 11) * kOneDbQ15;
+    tilt.makeupDbQ15 = shr_round32(20 * AudioCommonLlog10(ratio_q15 != 0 ? ratio_q15 : kOneQ15, 15), 11) * kOneDbQ15;
     return tilt;
 }
 
@@ -110,8 +106,8 @@ BandGains wanted_gains_db_q15(AudioAveState& state, const AudioCommonSubbandRmsS
     const Tilt tilt = tuning.tiltOn ? tilt_of(state, levels) : Tilt{};
     const int32_t limit_db_q15 = tuning.fixedLeadDb == 0 ? tuning.deviationLimitDb * kOneDbQ15 : 0;
     for (int band = 0; band < bands; ++band) {
-        gains_db_q15[band] += std::clamp(state.bandNeedDbQ15[band] - mean_need_db_q15, -limit_db_q15, limit_db_q15) + tilt.makeupDbQ15 -
-                          (band < 2 ? tilt.cutDbQ15[band] : 0);
+        gains_db_q15[band] += std::clamp(state.bandNeedDbQ15[band] - mean_need_db_q15, -limit_db_q15, limit_db_q15) +
+                              tilt.makeupDbQ15 - (band < 2 ? tilt.cutDbQ15[band] : 0);
     }
     return gains_db_q15;
 }
@@ -156,7 +152,7 @@ void Zelvo_AVE_feGainCalc(AudioAveState* state, const AudioCommonSubbandRmsState
     const int32_t moved_db_q15 =
         step_towards(state->boostDbQ15, state->targetDbQ15, voice != 0 ? tuning.voiceStep : tuning.pauseStep);
     // The ramp works on the stored boost, so the boost hardly starts before the ramp's end.
-    const auto ramp_q15 = static_cast<int32_t>(std::min(state->frames, kRampInFrames) * 32768 / kRampInFrames);
+    const auto ramp_q15 = static_cast<int32_t>(std::min(state->frames, kRampInFrames) * kOneQ15 / kRampInFrames);
     state->boostDbQ15 = scale_q15(moved_db_q15, ramp_q15);
 }
 
@@ -166,7 +162,8 @@ void Zelvo_AVE_BandGain(AudioAveState* state, AudioCommonSubbandRmsState* levels
     std::copy_n(kBandEdges, levels->bandCount - 1, levels->bandEdges);
     const BandGains wanted_db_q15 = wanted_gains_db_q15(*state, *levels, voice != 0);
     for (int band = 0; band < levels->bandCount; ++band) {
-        state->bandGainDbQ15[band] = step_towards(state->bandGainDbQ15[band], wanted_db_q15[band], state->tuning.bandStep);
+        state->bandGainDbQ15[band] =
+            step_towards(state->bandGainDbQ15[band], wanted_db_q15[band], state->tuning.bandStep);
         levels->bandGainDbQ15[band] = state->bandGainDbQ15[band];
     }
 }
@@ -177,7 +174,8 @@ void Zelvo_AVE_Process(AudioAveState* state, AudioCommonState* common, const int
     AudioCommonBweWords& for_extension = common->bweWords[speaker_of(*common)];
     const AudioAveTuning& tuning = state->tuning;
 
-    state->holdFrames = common->aecState == 1 ? kHoldFrames : std::max(state->holdFrames - 1, 0);
+    const bool double_talk = common->aecState == 1;
+    state->holdFrames = double_talk ? kHoldFrames : std::max(state->holdFrames - 1, 0);
     Zelvo_AVE_neTrack(state, &levels, &for_extension);
     if (tuning.fixedLeadDb != 0) {
         for_extension.aWeightClass = 0;

@@ -1,4 +1,4 @@
-// The noise-adaptive volume's memory and stages. Gains are dB in Q15.
+// The noise-adaptive volume's memory and stages.
 #pragma once
 
 #include "algo/fixed_frame/levels.h"
@@ -13,7 +13,6 @@ struct AudioAveState {
     uint32_t frames;
     int16_t rateIndex;
     int16_t frameLen;
-    AudioAveParams params;
     AudioAveTuning tuning;
     int32_t tiltSlopeDbQ15[2];  // for each class
     int32_t highFreqClass;

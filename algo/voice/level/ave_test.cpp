@@ -68,7 +68,7 @@ struct Volume {
 
 TEST(AdaptiveVolume, FixedModeRampsIn)
 {
-    const AudioAveParams params = {0xC5, {}, 0x52, 0xFF, 0, {}, 0, -10};
+    const AudioAveParams params = {{0xC5, 0, 0, 0, 0x52, 0xFF, 0, 0, 0, 0, 0xF6}};
     Volume volume(unpack_ave_params(params));
     int frame = 0;
     for (const auto& [at, gain] :
@@ -99,7 +99,7 @@ TEST(AdaptiveVolume, BoostsByTheNoiseClass)
     }
 }
 
-TEST(AdaptiveVolume, KeepsItsBoostInPausesAndDropsItAfterEchoTrouble)
+TEST(AdaptiveVolume, KeepsItsBoostInPausesAndDropsItAfterDoubleTalk)
 {
     Volume volume(quick_volume());
     volume.hear(-30, -16);
@@ -145,12 +145,12 @@ TEST(AdaptiveVolume, Refusals)
     Volume volume(quick_volume());
     const std::pair<AudioAveParams, AudioAveCode> cases[] = {
         {{}, kAudioAveOk},
-        {{0x21, {0x43, 0x65, 0x87}, 0xA9, 0xCB, 63, {0xF7, 0x31}, 15, -30}, kAudioAveOk},
-        {{0, {}, 0, 0, 64, {}, 0, 0}, kAudioAveBadRiseBits},
-        {{0, {}, 0, 0, 0, {0, 24}, 0, 0}, kAudioAveBadTiltClass},
-        {{0, {}, 0, 0, 0, {}, 16, 0}, kAudioAveBadDeviationLimit},
-        {{0, {}, 0, 0, 0, {}, 0, 41}, kAudioAveBadFixedLead},
-        {{0, {}, 0, 0, 0, {}, 0, -31}, kAudioAveBadFixedLead}};
+        {{{0x21, 0x43, 0x65, 0x87, 0xA9, 0xCB, 63, 0xF7, 0x31, 15, 256 - 30}}, kAudioAveOk},
+        {{{0, 0, 0, 0, 0, 0, 64}}, kAudioAveSpareBitsSet},
+        {{{0, 0, 0, 0, 0, 0, 0, 0, 24}}, kAudioAveBadTiltClass},
+        {{{0, 0, 0, 0, 0, 0, 0, 0, 0, 16}}, kAudioAveBadDeviationLimit},
+        {{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 41}}, kAudioAveBadFixedLead},
+        {{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 256 - 31}}, kAudioAveBadFixedLead}};
     for (const auto& [params, code] : cases) {
         EXPECT_EQ(AudioAveSetParams(&volume.state, &params), code);
     }

@@ -2,9 +2,11 @@
 
 #include "algo/common/bit_fields.h"
 #include "algo/common/fft/fft.h"
+#include "algo/common/rules.h"
 #include "algo/fixed_frame/common_state.h"
 #include "algo/fixed_frame/frame_ops.h"
 #include "algo/fixed_frame/idioms.h"
+#include "algo/fixed_frame/level_words.h"
 #include "algo/fixed_frame/table_tools.h"
 #include "algo/voice/level/bwe_state.h"
 
@@ -17,9 +19,16 @@ constexpr int kWideFrame = 2 * kNarrowFrame;
 constexpr int32_t kWideRateHz = 16000;
 constexpr int kMirrorBin = 128;  // 4 kHz
 constexpr int kFirstEdgeBin = 122;
-constexpr int kTransformBits = 5;  // fraction bits of what the inverse transform gives
-constexpr int32_t kGainUnit = 128;
+constexpr int32_t kGainUnit = 128;  // of slopes and offsets, in the gains' formats
+
+constexpr int kPresenceBand = 3;             // of the noise-adaptive volume: 2 to 4 kHz
 constexpr int32_t kLeastBoostDbQ15 = 65534;  // 2 dB
+
+constexpr int kHighestCutoffBins = 96;  // 7 kHz, where the curves end
+constexpr int kSteepestGainSlope = 11;
+constexpr int kHighestClass = 23;
+constexpr int kCheckedUnused = 3;  // nothing reads this entry of `unused`, but a set is refused for it
+constexpr int kLargestCheckedUnused = 238;
 
 // Up to 5750 Hz, with next to no gain.
 constexpr AudioBweParams kDefaults = {.cutoffBins = 56,
@@ -48,7 +57,7 @@ bool noise_asks_for_extension(const AudioBweState& state, const AudioCommonBweWo
     const AudioBweParams& p = state.params;
     return near_end.aWeightClass >= bit_field::get(p.minClassBits, 0, 4) &&
            near_end.highFreqClass >= bit_field::get(p.minClassBits, 4, 4) && near_end.tiltQ20 >= state.minTiltQ20 &&
-           volume.bandGainDbQ15[3] >= p.minPresenceBoostDb * 32768 + kLeastBoostDbQ15;
+           volume.bandGainDbQ15[kPresenceBand] >= p.minPresenceBoostDb * kOneQ15 + kLeastBoostDbQ15;
 }
 
 void choose_gains(AudioBweState& state, int64_t noise_class)
@@ -68,6 +77,7 @@ void double_rate(const int32_t* block, const AudioCommonEqBweWords& format, int3
     }
 }
 
+// Unlike the helpers of idioms.h it neither rounds nor clamps: the gains are 1 at most.
 void scale_bin(int32_t* spectrum, int bin, int32_t gain, int q)
 {
     spectrum[2 * bin] = mul_shift(spectrum[2 * bin], gain, q);
@@ -103,19 +113,36 @@ void remove_image(int32_t* spectrum)
 // For the limiter, in place of the equaliser's prediction at 8 kHz.
 void predict_level(AudioCommonState& common, const int32_t* block, int32_t extension, int32_t* work)
 {
-    const bool main = common.dnGainWord == 0;
-    AudioCommonFrameLevel& next = main ? common.dnFrameLvl : common.limWords.secondFrameLvl;
-    const bool with_envelope = (main ? common.limWords.dnPeakDetect : common.limWords.secondPeakDetect) != 0;
-    AudioCommonNextFrmLvl(&common, block + kWideFrame - extension, kTransformBits, extension, 1, kWideRateHz,
+    AudioCommonFrameLevel& next = speakers_next_level(common);
+    const bool with_envelope = speakers_peak_detect(common) != 0;
+    AudioCommonNextFrmLvl(&common, block + kWideFrame - extension, kBlockFractionBits, extension, 1, kWideRateHz,
                           with_envelope ? &next.envelope : nullptr, &next.level, work, 1);
 }
 
 int16_t check_arguments(const AudioBweState* state, const void* params)
 {
-    return state == nullptr          ? kAudioBweNoState
-           : params == nullptr       ? kAudioBweBadParams
-           : state->initialised != 1 ? kAudioBweNotInitialised
-                                     : kAudioBweOk;
+    if (state == nullptr) {
+        return kAudioBweNoState;
+    }
+    if (params == nullptr) {
+        return kAudioBweBadParams;
+    }
+    return state->initialised == 1 ? kAudioBweOk : kAudioBweNotInitialised;
+}
+
+int16_t check_frame(const AudioBweState* state, const AudioCommonState* common, const int32_t* frame,
+                    const int32_t* block, const int32_t* out, const void* scratch)
+{
+    if (state == nullptr || common == nullptr) {
+        return kAudioBweNoState;
+    }
+    return static_cast<int16_t>(first_failure({
+        {frame == nullptr || block == nullptr, kAudioBweNoInput},
+        {out == nullptr, kAudioBweNoOutput},
+        {scratch == nullptr, kAudioBweNoScratch},
+        {Zelvo_BWE_CheckMem(state) != kAudioBweOk, kAudioBweGuardBroken},
+        {state->initialised != 1, kAudioBweNotInitialised},
+    }));
 }
 
 }  // namespace
@@ -139,8 +166,9 @@ int16_t Zelvo_BWE_CheckMem(const AudioBweState* state)
 int16_t Zelvo_BWE_CheckParams(const AudioBweState* state)
 {
     const AudioBweParams& p = state->params;
-    const bool valid = p.cutoffBins <= 96 && p.lowGainSlope <= 11 && p.highGainSlope <= 11 && p.alwaysExtend <= 1 &&
-                       p.fallbackClass <= 23 && p.unused[3] < 239;
+    const bool valid = p.cutoffBins <= kHighestCutoffBins &&
+                       std::max(p.lowGainSlope, p.highGainSlope) <= kSteepestGainSlope && p.alwaysExtend <= 1 &&
+                       p.fallbackClass <= kHighestClass && p.unused[kCheckedUnused] <= kLargestCheckedUnused;
     return valid ? kAudioBweOk : kAudioBweBadParams;
 }
 
@@ -182,18 +210,11 @@ int16_t AudioBweGetParams(const AudioBweState* state, AudioBweParams* params)
 int16_t AudioBweApply(AudioBweState* state, AudioCommonState* common, const int32_t* frame, const int32_t* block,
                       int32_t* out, int32_t enable, void* scratch)
 {
-    const int16_t code = state == nullptr || common == nullptr      ? kAudioBweNoState
-                         : frame == nullptr || block == nullptr     ? kAudioBweNoInput
-                         : out == nullptr                           ? kAudioBweNoOutput
-                         : scratch == nullptr                       ? kAudioBweNoScratch
-                         : Zelvo_BWE_CheckMem(state) != kAudioBweOk ? kAudioBweGuardBroken
-                         : state->initialised != 1                  ? kAudioBweNotInitialised
-                                                                    : kAudioBweOk;
-    if (code != kAudioBweOk) {
+    if (const int16_t code = check_frame(state, common, frame, block, out, scratch); code != kAudioBweOk) {
         return code;
     }
     Scratch& s = *aligned_work<Scratch>(scratch);
-    const int speaker = common->dnGainWord != 0 ? 1 : 0;
+    const int speaker = speaker_of(*common);
     AudioCommonBweWords& words = common->bweWords[speaker];
     const int32_t extension = 2 * common->eqBweWords.extension;
 
@@ -215,8 +236,8 @@ int16_t AudioBweApply(AudioBweState* state, AudioCommonState* common, const int3
     AudioCommonIfftPro(s.block, s.block, kFft, exponent, s.work);
 
     predict_level(*common, s.block, extension, s.work);
-    const AudioCommonOverlapContext overlap = {kTransformBits, extension,           kWideFrame,
-                                               kFft,           state->newerOverlap, state->olderOverlap};
+    const AudioCommonOverlapContext overlap = {kBlockFractionBits,  extension,          kWideFrame, kFft,
+                                               state->newerOverlap, state->olderOverlap};
     AudioCommonOverlap2frame(s.block, out, &overlap);
     return Zelvo_BWE_CheckMem(state);
 }

@@ -31,19 +31,21 @@ enum AudioBweCode : int16_t {
 constexpr uint32_t kAudioBweStateBytes = 2624;
 constexpr uint32_t kAudioBweScratchBytes = 5688;
 
-// A curve starts at (slope * class + offset) / 256 of the image; at 1 at most.
+// A curve starts at (slope * class + offset) / 256 of the image, at 1 at most; the class is that of the
+// near end's noise. Larger is brighter, and harsher.
 struct AudioBweParams {
-    uint8_t cutoffBins;    // above 4 kHz, of 31.25 Hz; 96 at most
-    uint8_t lowGainSlope;  // 4 to 5.5 kHz; 11 at most
-    uint8_t lowGainOffset;
-    uint8_t highGainSlope;  // above; 11 at most
-    uint8_t highGainOffset;
-    uint8_t unused[6];        // only stored; the fourth is below 239
-    uint8_t alwaysExtend;     // 1: in quiet too, as for the fallback class
-    uint8_t fallbackClass;    // 0 ... 23
-    uint8_t minClassBits;     // bwe_min_classes
-    uint8_t minTiltQ10;       // the noise's power from 2 to 4 kHz over that below 500 Hz
-    uint8_t minPresenceBoostDb;  // above 2 dB
+    uint8_t cutoffBins;      // 0 ... 96 of 31.25 Hz: the image ends so far above 4 kHz
+    uint8_t lowGainSlope;    // 0 ... 11; the curve from 4 to 5.5 kHz
+    uint8_t lowGainOffset;   // 0 ... 255
+    uint8_t highGainSlope;   // 0 ... 11; the curve above
+    uint8_t highGainOffset;  // 0 ... 255
+    uint8_t unused[6];       // only stored; the fourth is below 239
+    uint8_t alwaysExtend;    // 0, or 1: in quiet too, as for the fallback class
+    uint8_t fallbackClass;   // 0 ... 23
+    // What counts as noise that is worth extending for; all three must be met.
+    uint8_t minClassBits;        // bwe_min_classes
+    uint8_t minTiltQ10;          // 0 ... 255: the noise's power from 2 to 4 kHz over that below 500 Hz
+    uint8_t minPresenceBoostDb;  // the noise-adaptive volume lifts 2 to 4 kHz by 2 dB and this
 };
 static_assert(sizeof(AudioBweParams) == 16);
 

@@ -2,24 +2,22 @@
 
 #include <algorithm>
 
-#include "algo/common/fixed/fixed.h"
-#include "algo/common/fixed/fixmath.h"
+#include "algo/common/fixed/fixcore.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/fixed_frame/tables.h"
+#include "algo/voice/level/level_math.h"
+
+using namespace fix;
 
 namespace {
 
 constexpr uint8_t kLargestGainDb = 29;
-constexpr int16_t kAttackQ8 = 77;    // 0.3
-constexpr int16_t kReleaseQ8 = 179;  // 0.7
 constexpr int32_t kLargestCoefQ15 = 32767;
-constexpr int32_t kFullScale = 32768;
 
 uint16_t limit_amplitude(int8_t limit_db)
 {
-    const int32_t amplitude =
-        limit_db >= 1 ? AudioCommonLexp10i(AudioCommonLdivideQ(limit_db, 20, 14))
-                      : AudioCommonLdivideQ(kFullScale, AudioCommonLexp10i(AudioCommonLdivideQ(-limit_db, 20, 13)), 15);
+    const int32_t amplitude = limit_db >= 1 ? exp10_q15(divide_q(limit_db, 20, 14))
+                                            : divide_q(kOneQ15, exp10_q15(divide_q(-limit_db, 20, 13)), 15);
     return static_cast<uint16_t>(std::min<int32_t>(amplitude, UINT16_MAX));
 }
 
@@ -45,11 +43,11 @@ int32_t next_coefficient_q15(const AudioDpgaState2& state, AudioDpgaChannel2& ch
 // In equal whole steps; what they don't cover is a jump at their end.
 void apply_ramp(int16_t* samples, int32_t n, int32_t from_q10, int32_t to_q10)
 {
-    const int32_t step = AudioCommonLdivideQ(to_q10 - from_q10, n, 0);
-    const int32_t ramp = step != 0 ? std::clamp(AudioCommonLdivideQ(to_q10 - from_q10, step, 0), 0, n) : 0;
+    const int32_t step = divide_q(to_q10 - from_q10, n, 0);
+    const int32_t ramp = step != 0 ? std::clamp(divide_q(to_q10 - from_q10, step, 0), 0, n) : 0;
     for (int32_t i = 0; i < n; ++i) {
         const int32_t gain_q10 = i < ramp ? from_q10 + step * (i + 1) : to_q10;
-        samples[i] = fix::sat16((samples[i] * gain_q10 + 512) >> 10);
+        samples[i] = sat16((samples[i] * gain_q10 + 512) >> 10);
     }
 }
 
@@ -99,7 +97,7 @@ int32_t AudioDpgaInit2(AudioDpgaState2* state, uint16_t rate_index)
         return kAudioDpgaBadRate;
     }
     state->frameLen = fixed_frame::geometry(rate_index).frameLen;
-    return 0;
+    return kAudioDpgaOk;
 }
 
 int32_t AudioDpgaSetParams2(AudioDpgaState2* state, const AudioDpgaParams2* params)
@@ -122,17 +120,16 @@ int32_t AudioDpgaSetParams2(AudioDpgaState2* state, const AudioDpgaParams2* para
     }
     state->limitAmp = limit_amplitude(params->limitDb);
     state->riseBase = coefficient_q15(params->riseCoefStart);
-    state->riseStep =
-        AudioCommonLdivideQ(coefficient_q15(params->riseCoefEnd) - state->riseBase, 2 * params->rampFrames, 0);
-    state->gainQ10 = fix::shr_round32(AudioCommonLexp10i(AudioCommonLdivideQ(params->gainDb, 20, 15)), 5);
-    state->attackAlpha = kAttackQ8;
-    state->releaseAlpha = kReleaseQ8;
+    state->riseStep = divide_q(coefficient_q15(params->riseCoefEnd) - state->riseBase, 2 * params->rampFrames, 0);
+    state->gainQ10 = shr_round32(exp10_q15(divide_q(params->gainDb, 20, 15)), 5);
+    state->attackAlpha = kEnvelopeAttackQ8;
+    state->releaseAlpha = kEnvelopeReleaseQ8;
     for (int k = 0; k < kAudioDpgaChannels; ++k) {
         AudioDpgaChannel2& channel = state->channels[k] = {};
         channel.gainQ10 = channel.newGainQ10 = state->gainQ10;
         channel.enabled = params->chanMask == kAudioDpgaIndependent ? 1 : (params->chanMask >> k) & 1;
     }
-    return 0;
+    return kAudioDpgaOk;
 }
 
 int32_t AudioDpgaGetParams2(const AudioDpgaState2* state, AudioDpgaParams2* params)
@@ -144,7 +141,7 @@ int32_t AudioDpgaGetParams2(const AudioDpgaState2* state, AudioDpgaParams2* para
         return kAudioDpgaNoParams;
     }
     *params = state->params;
-    return 0;
+    return kAudioDpgaOk;
 }
 
 void AudioDpgaCalcGain2(AudioDpgaState2* state, const int16_t* samples, int32_t channel_index)
@@ -154,25 +151,22 @@ void AudioDpgaCalcGain2(AudioDpgaState2* state, const int16_t* samples, int32_t 
     int32_t envelope = channel.envelope;
     int32_t envelope_peak = 0;
     for (int32_t i = 0; i < state->frameLen; ++i) {
-        const int32_t size = fix::abs16(samples[i]);
-        const int32_t keep_q31 = (envelope < size ? state->attackAlpha : state->releaseAlpha) << 23;
-        envelope = fix::blend_q31(envelope, size, keep_q31);
-        peak = std::max(peak, size);
+        const int32_t magnitude = abs16(samples[i]);
+        envelope = next_envelope(envelope, magnitude, state->attackAlpha, state->releaseAlpha);
+        peak = std::max(peak, magnitude);
         envelope_peak = std::max(envelope_peak, envelope);
     }
     channel.envelope = envelope;
-    channel.gainedEnvelope = fix::scale_q(envelope_peak, state->gainQ10, 10);
-    channel.gainedPeak = fix::scale_q(peak, state->gainQ10, 10);
+    channel.gainedEnvelope = scale_q(envelope_peak, state->gainQ10, 10);
+    channel.gainedPeak = scale_q(peak, state->gainQ10, 10);
 
     const int32_t limit = state->limitAmp;
-    const int32_t wanted_q10 =
-        channel.gainedEnvelope > limit
-            ? fix::scale_q(AudioCommonLdivideQ(limit, channel.gainedEnvelope, 10), state->gainQ10, 10)
-            : state->gainQ10;
+    const int32_t wanted_q10 = channel.gainedEnvelope > limit
+                                   ? scale_q(divide_q(limit, channel.gainedEnvelope, 10), state->gainQ10, 10)
+                                   : state->gainQ10;
     const int32_t weight_q15 = next_coefficient_q15(*state, channel, wanted_q10 < channel.gainQ10);
-    const int32_t smoothed_q10 = fix::blend_q31(wanted_q10, channel.gainQ10, weight_q15 << 16);
-    channel.newGainQ10 =
-        fix::scale_q(peak, smoothed_q10, 10) > limit ? AudioCommonLdivideQ(limit, peak, 10) : smoothed_q10;
+    const int32_t smoothed_q10 = blend_q31(wanted_q10, channel.gainQ10, weight_q15 << 16);
+    channel.newGainQ10 = scale_q(peak, smoothed_q10, 10) > limit ? divide_q(limit, peak, 10) : smoothed_q10;
 }
 
 int32_t AudioDpgaApply2(AudioDpgaState2* state, int16_t* channel0, int16_t* channel1, int16_t* channel2,
@@ -196,7 +190,7 @@ int32_t AudioDpgaApply2(AudioDpgaState2* state, int16_t* channel0, int16_t* chan
     } else {
         apply_linked(*state, samples, count);
     }
-    return 0;
+    return kAudioDpgaOk;
 }
 
 }  // extern "C"

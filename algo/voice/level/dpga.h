@@ -10,6 +10,7 @@
 #include "talkwell/export.h"
 
 enum AudioDpgaCode : int32_t {
+    kAudioDpgaOk = 0,
     kAudioDpgaNoState = -1,
     kAudioDpgaBadRate = -2,
     kAudioDpgaNoParams = -3,
@@ -23,15 +24,16 @@ enum AudioDpgaCode : int32_t {
 constexpr int kAudioDpgaChannels = 4;
 constexpr uint8_t kAudioDpgaIndependent = 16;  // as `chanMask`
 
-// The coefficients are the weight of the wanted gain against the last frame's, Q15.
-struct __attribute__((packed)) AudioDpgaParams2 {
-    int8_t limitDb;      // re full scale: in quarters of a dB up to 0, in halves above
-    uint8_t rampFrames;  // from 1; the rise coefficient grows over twice as many
-    uint16_t riseCoefStart;
-    uint16_t riseCoefEnd;
-    uint16_t fallCoef;
-    uint8_t gainDb;    // 0 ... 29
-    uint8_t chanMask;  // bit k: channel k has a say in the common gain; or kAudioDpgaIndependent
+// The coefficients are the weight of the wanted gain against the last frame's, Q15: larger is faster, and
+// more than 32767 counts as that.
+struct [[gnu::packed]] AudioDpgaParams2 {
+    int8_t limitDb;          // re full scale: in quarters of a dB up to 0, in halves above; 6 dB at most
+    uint8_t rampFrames;      // from 1; the rise coefficient grows over twice as many
+    uint16_t riseCoefStart;  // in the first frame after a fall
+    uint16_t riseCoefEnd;    // at the end of that ramp
+    uint16_t fallCoef;       // a peak that would pass the limit lowers the gain at once all the same
+    uint8_t gainDb;          // 0 ... 29
+    uint8_t chanMask;        // bit k: channel k has a say in the common gain; or kAudioDpgaIndependent
 };
 static_assert(sizeof(AudioDpgaParams2) == 10);
 

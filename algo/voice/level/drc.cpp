@@ -7,11 +7,10 @@
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/common_state.h"
 #include "algo/fixed_frame/idioms.h"
-#include "algo/voice/level/linear_gain.h"
+#include "algo/voice/level/level_math.h"
 
 using namespace fix;
 
-// Levels are dB in Q10.
 struct AudioDrcState {
     struct Point {
         int32_t inputDbQ10;
@@ -26,9 +25,9 @@ struct AudioDrcState {
     int16_t direction;
 
     int32_t makeupQ12;
-    Point points[kAudioDrcKnees + 1];   // the bottom, then the knees
+    Point points[kAudioDrcKnees + 1];  // the bottom, then the knees
     int32_t slopesQ8[kAudioDrcKnees];  // from each point to the next
-    bool lifts;                         // somewhere the output lies above the input
+    bool lifts;                        // somewhere the output lies above the input
 
     int32_t envelope;
     int32_t nextEnvelope;  // of the look-ahead
@@ -43,12 +42,9 @@ static_assert(sizeof(AudioDrcState) <= kAudioDrcStateBytes);
 
 namespace {
 
-// Weights of the old envelope, for each sample.
-constexpr int32_t kEnvelopeAttackQ31 = q31(77.0 / 256);
-constexpr int32_t kEnvelopeReleaseQ31 = q31(179.0 / 256);
-constexpr int32_t kFirstEnvelope = 16384;
 constexpr int32_t kFirstHeldDbQ10 = db_q10(-80);
 constexpr int kShortestMakeupRampFrames = 50;
+constexpr int kMakeupRampUnitFrames = 10;
 
 constexpr int32_t kOneDbQ10 = 1024;
 constexpr int32_t kHalfDbQ10 = 512;
@@ -77,7 +73,8 @@ void lay_curve(AudioDrcState& s)
     for (int i = 0; i < kAudioDrcKnees; ++i) {
         const AudioDrcState::Point& from = s.points[i];
         const AudioDrcState::Point to = {s.params.inputHalfDb[i] * kHalfDbQ10, s.params.outputHalfDb[i] * kHalfDbQ10};
-        s.slopesQ8[i] = divide_q((to.outputDbQ10 - from.outputDbQ10) / kHalfDbQ10, (to.inputDbQ10 - from.inputDbQ10) / kHalfDbQ10, 8);
+        s.slopesQ8[i] = divide_q((to.outputDbQ10 - from.outputDbQ10) / kHalfDbQ10,
+                                 (to.inputDbQ10 - from.inputDbQ10) / kHalfDbQ10, 8);
         s.points[i + 1] = to;
         s.lifts = s.lifts || to.outputDbQ10 > to.inputDbQ10;
     }
@@ -86,7 +83,7 @@ void lay_curve(AudioDrcState& s)
 // The downlink's makeup gain for this frame, in equal steps from where it stood.
 int32_t ramp_makeup_q12(const AudioDrcState& s, AudioCommonDrcWords& ramp)
 {
-    const int ramp_frames = kShortestMakeupRampFrames + 10 * s.params.makeupRampTens;
+    const int ramp_frames = kShortestMakeupRampFrames + kMakeupRampUnitFrames * s.params.makeupRampTens;
     int32_t makeup_q12 = s.makeupQ12;
     if (ramp_frames >= 1 && ramp.frames <= ramp_frames && ramp.gainQ12 < makeup_q12) {
         if (ramp.frames == 0) {
@@ -158,6 +155,7 @@ int32_t AudioDrcSetParams(AudioDrcState* state, const AudioDrcParams* params)
     }
     AudioDrcState& s = *state;
     s.params = *params;
+    // Twentieths in Q10, read as Q12: that makes the unit a quarter of a dB.
     s.makeupQ12 = AudioCommonExp10(divide_q(params->makeupQuarterDb, 20, 10), 12);
     lay_curve(s);
     s.heldDbQ10 = kFirstHeldDbQ10;
@@ -188,10 +186,11 @@ int32_t AudioDrcCheckMem(const AudioDrcState* state)
 void AudioPureDrcGainBoostCalc(AudioDrcState* state, int32_t peak)
 {
     AudioDrcState& s = *state;
-    const int32_t peak_db_q10 = 10 * AudioCommonLlog10(peak, 15);  // the logarithm's Q11 read as Q10 makes 20
+    const int32_t peak_db_q10 = amplitude_db_q10(peak);
     s.averageDbQ10 = (s.averageDbQ10 + peak_db_q10) >> 1;
     const int32_t level_db_q10 = held_level_db_q10(s, peak_db_q10);
-    const int32_t wanted_q15 = linear_gain_q15(s.averageDbQ10 < s.points[0].inputDbQ10 ? 0 : curve_gain_db_q10(s, level_db_q10));
+    const int32_t wanted_q15 =
+        linear_gain_q15(s.averageDbQ10 < s.points[0].inputDbQ10 ? 0 : curve_gain_db_q10(s, level_db_q10));
     const int8_t keep_q8 = wanted_q15 < kOneQ15 ? s.params.cutSmoothingQ8 : s.params.liftSmoothingQ8;
     s.targetGainQ15 = blend_q31(s.gainQ15, wanted_q15, keep_q8 * (1 << 23));
 }
@@ -201,8 +200,7 @@ void AudioPureDrcGainBoostApply(AudioDrcState* state, const int32_t* detected, i
     int32_t envelope = state->envelope;
     int32_t peak = next_peak;
     for (int i = 0; i < state->frameLen; ++i) {
-        const int32_t magnitude = abs32(detected[i]);
-        envelope = blend_q31(envelope, magnitude, magnitude > envelope ? kEnvelopeAttackQ31 : kEnvelopeReleaseQ31);
+        envelope = next_envelope(envelope, abs32(detected[i]), kEnvelopeAttackQ8, kEnvelopeReleaseQ8);
         peak = std::max(peak, envelope);
     }
     state->envelope = envelope;

@@ -4,9 +4,11 @@
 
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
+#include "algo/common/rules.h"
 #include "algo/fixed_frame/frame_ops.h"
 #include "algo/fixed_frame/idioms.h"
-#include "algo/voice/level/linear_gain.h"
+#include "algo/fixed_frame/level_words.h"
+#include "algo/voice/level/level_math.h"
 
 using namespace fix;
 
@@ -16,13 +18,10 @@ constexpr int32_t kOneDbQ10 = 1024;
 constexpr int32_t kFullScaleDbQ10 = 92476;  // 20 log10(32768)
 constexpr uint8_t kLargestFilterChoice = 0x66;
 constexpr uint8_t kFilterRows = 6;
+constexpr int16_t kUplink = 0;
+constexpr int16_t kDownlink = 1;
 
-// The envelope's weights on its old value, for each sample.
-constexpr int16_t kAttackQ8 = qn(0.3, 8);
-constexpr int16_t kReleaseQ8 = qn(0.7, 8);
-constexpr int32_t kStartEnvelope = 16384;
-
-constexpr int32_t kStartLevelDbQ10 = db_q10(-80);
+constexpr int32_t kFirstLevelDbQ10 = db_q10(-80);
 constexpr int32_t kLevelFollowQ31 = q31(0.5);     // of frame and noise level, for each frame
 constexpr int32_t kCeilingFollowQ31 = q31(0.05);  // for each frame
 // Both levels are negative: a frame level of at least this share of the noise's is little above the noise.
@@ -99,9 +98,9 @@ void restart(AudioLimiterState& state)
 {
     state.hpfIdx = state.filterSel & 15;
     state.lpfIdx = state.filterSel >> 4;
-    state.attackCoef = kAttackQ8;
-    state.releaseCoef = kReleaseQ8;
-    state.envelope = kStartEnvelope;
+    state.attackCoef = kEnvelopeAttackQ8;
+    state.releaseCoef = kEnvelopeReleaseQ8;
+    state.envelope = kFirstEnvelope;
     state.gainState = state.targetGain = kOneQ15;
     state.ceiling = state.ceilingSmooth = ceiling_q15(state.thresholdDb, 14);
     if (state.altCeilingDb < 0) {
@@ -111,7 +110,7 @@ void restart(AudioLimiterState& state)
         state.rampRatio = divide_q(state.smallGainDb, state.rampDb, 10);
     }
     state.prevGainDb = 0;
-    state.noiseLevel = state.frameLevel = kStartLevelDbQ10;
+    state.noiseLevel = state.frameLevel = kFirstLevelDbQ10;
 }
 
 void track_levels(AudioLimiterState& state, const int32_t* samples)
@@ -227,7 +226,8 @@ int32_t AudioLimiterApply(AudioLimiterState* state, AudioCommonState* common, co
     if (const int32_t code = AudioLimiterCheckMem(state); code != kAudioLimiterOk) {
         return code;
     }
-    if (state->dir == 1 && state->rate == 8000) {
+    // The bandwidth extension has doubled the rate.
+    if (state->dir == kDownlink && state->rate == 8000) {
         set_rate(*state, kRateIndex16k);
     }
     if (names_a_row(state->hpfIdx)) {
@@ -249,7 +249,8 @@ int32_t AudioLimiterApply(AudioLimiterState* state, AudioCommonState* common, co
 
 int32_t AudioLimiterCheckMem(const AudioLimiterState* state)
 {
-    return state->guardHead == kGuardWord && state->guardTail == kGuardWord ? kAudioLimiterOk : kAudioLimiterGuardBroken;
+    return state->guardHead == kGuardWord && state->guardTail == kGuardWord ? kAudioLimiterOk
+                                                                            : kAudioLimiterGuardBroken;
 }
 
 int32_t AudioLimiterSetCheckPst(const AudioLimiterState* state, const AudioLimiterParams* params)
@@ -262,37 +263,24 @@ int32_t AudioLimiterSetCheckPst(const AudioLimiterState* state, const AudioLimit
 
 int32_t AudioLimiterSetCheckRange(const AudioLimiterParams* params)
 {
-    if (params->limitLevel > 0) {
-        return kAudioLimiterLimitAboveZero;
-    }
-    if (params->thresholdDb > 0) {
-        return kAudioLimiterThresholdAboveZero;
-    }
-    if (params->smallGainDb > 0) {
-        return kAudioLimiterSmallGainAboveZero;
-    }
-    if (params->filterSel > kLargestFilterChoice) {
-        return kAudioLimiterBadFilter;
-    }
-    if (params->noiseThrDb != 0 && params->noiseThrDb > params->thresholdDb) {
-        return kAudioLimiterNoiseAboveThreshold;
-    }
-    return kAudioLimiterOk;
+    return first_failure({
+        {params->limitLevel > 0, kAudioLimiterLimitAboveZero},
+        {params->thresholdDb > 0, kAudioLimiterThresholdAboveZero},
+        {params->smallGainDb > 0, kAudioLimiterSmallGainAboveZero},
+        {params->filterSel > kLargestFilterChoice, kAudioLimiterBadFilter},
+        {params->noiseThrDb != 0 && params->noiseThrDb > params->thresholdDb, kAudioLimiterNoiseAboveThreshold},
+    });
 }
 
 int32_t AudioLimiterApplyCheckPst(const AudioLimiterState* state, const AudioCommonState* common, const int32_t* in,
                                   const int32_t* out)
 {
-    if (state == nullptr) {
-        return kAudioLimiterNoState;
-    }
-    if (in == nullptr) {
-        return kAudioLimiterNoInput;
-    }
-    if (out == nullptr) {
-        return kAudioLimiterNoOutput;
-    }
-    return common == nullptr ? kAudioLimiterNoCommon : kAudioLimiterOk;
+    return first_failure({
+        {state == nullptr, kAudioLimiterNoState},
+        {in == nullptr, kAudioLimiterNoInput},
+        {out == nullptr, kAudioLimiterNoOutput},
+        {common == nullptr, kAudioLimiterNoCommon},
+    });
 }
 
 // ---- The steps of a frame ----
@@ -309,20 +297,18 @@ void AudioLimiterLpfSet(AudioLimiterState* state)
 
 void AudioLimiterCommonGet(AudioLimiterState* state, AudioCommonState* common)
 {
-    AudioCommonLimWords& words = common->limWords;
-    if (state->dir == 0) {
+    if (state->dir == kUplink) {
         state->levelIn = common->upFrameLvl.level;
         state->tmnrWord = common->tmnrOut.bypass;
         state->noiseFlag = common->exchangeWords.noiseFlag;
         state->classWord = common->nrClass;
-        words.upPeakDetect = state->peakDetect;
+        common->limWords.upPeakDetect = state->peakDetect;
         return;
     }
-    const bool main_speaker = common->dnGainWord == 0;
-    state->levelIn = (main_speaker ? common->dnFrameLvl : words.secondFrameLvl).level;
+    state->levelIn = speakers_next_level(*common).level;
     state->noiseFlag = common->dnVad;
     state->classWord = common->dnFlag;
-    (main_speaker ? words.dnPeakDetect : words.secondPeakDetect) = state->peakDetect;
+    speakers_peak_detect(*common) = state->peakDetect;
 }
 
 void AudioLimiterGainApply(AudioLimiterState* state, const int32_t* in, int32_t* out, const AudioCommonState* common)
@@ -337,13 +323,10 @@ void AudioLimiterGainApply(AudioLimiterState* state, const int32_t* in, int32_t*
 
 int32_t AudioLimiterFrameLevel(AudioLimiterState* state, const int32_t* samples, int32_t n)
 {
-    const int32_t attack_q31 = shl32(state->attackCoef, 23);
-    const int32_t release_q31 = shl32(state->releaseCoef, 23);
     int32_t envelope = state->envelope;
     int32_t peak = state->levelIn;
     for (int32_t i = 0; i < n; ++i) {
-        const int32_t magnitude = abs32(samples[i]);
-        envelope = blend_q31(envelope, magnitude, magnitude > envelope ? attack_q31 : release_q31);
+        envelope = next_envelope(envelope, abs32(samples[i]), state->attackCoef, state->releaseCoef);
         peak = std::max(peak, envelope);
     }
     state->envelope = envelope;
@@ -352,7 +335,7 @@ int32_t AudioLimiterFrameLevel(AudioLimiterState* state, const int32_t* samples,
 
 void AudioLimiterGainCalc(AudioLimiterState* state, int32_t peak, const AudioCommonState* common)
 {
-    const int32_t peak_db_q10 = 10 * AudioCommonLlog10(peak, 15);
+    const int32_t peak_db_q10 = amplitude_db_q10(peak);
     const bool in_loud_noise = only_loud_noise(*state);
     SmallSignalCurve curve = {state->thresholdDb, state->smallGainDb, state->rampRatio};
     if (in_loud_noise && state->thrFollow == 1) {
@@ -365,8 +348,8 @@ void AudioLimiterGainCalc(AudioLimiterState* state, int32_t peak, const AudioCom
     if (state->levelSmooth >= threshold_db_q10 || (state->tmnrWord != 0 && state->forceLimit == 1)) {
         state->prevGainDb = limiting_gain_db_q10(*state, peak_db_q10, in_loud_noise);
     } else {
-        state->prevGainDb = AudioLimiterSmallSignalGain(state, state->levelSmooth, threshold_db_q10,
-                                                        curve.rampRatioQ10, curve.gainDb);
+        state->prevGainDb =
+            AudioLimiterSmallSignalGain(state, state->levelSmooth, threshold_db_q10, curve.rampRatioQ10, curve.gainDb);
     }
     AudioLimiterClipControl(state, common, linear_gain_q15(state->prevGainDb), peak);
 }
@@ -414,9 +397,9 @@ int32_t AudioLimiterSmallSignalGain(AudioLimiterState* state, int32_t level_db_q
 
 void AudioLimiterClipControl(AudioLimiterState* state, const AudioCommonState* common, int32_t gain_q15, int32_t peak)
 {
-    const bool whisper = state->dir == 0 && state->altCeilingDb < 0 && (common->agcGainWord & 0xFFFF) != 0;
+    const bool soft_talker = state->dir == kUplink && state->altCeilingDb < 0 && talker_kind(*common) != kTalkerNormal;
     state->ceilingSmooth =
-        blend_q31(whisper ? state->altCeiling : state->ceiling, state->ceilingSmooth, kCeilingFollowQ31);
+        blend_q31(soft_talker ? state->altCeiling : state->ceiling, state->ceilingSmooth, kCeilingFollowQ31);
     state->targetGain =
         int64_t{gain_q15} * peak > state->ceilingSmooth ? divide_q(state->ceilingSmooth, peak, 0) : gain_q15;
     if (state->smallCount >= kLongPauseFrames) {

@@ -42,21 +42,23 @@ enum AudioLimiterModeBits : uint8_t {
 };
 
 struct AudioLimiterParams {
-    int8_t thresholdDb;    // at most 0; the ceiling is half of it
-    int8_t rampDb;         // below 0: the attenuation grows over so many dB below the threshold
-    int8_t smallGainDb;    // at most 0; 0: no small-signal stage
-    uint8_t smoothWeight;  // of each frame's small-signal gain, in 1/1024; 0: no smoothing
-    int8_t floorDb;        // small signals are not pushed below this
+    int8_t thresholdDb;  // at most 0: frames whose peak stays below it are small signals; the ceiling is half of it
+    // Below 0: the attenuation grows over so many dB below the threshold. Else it is whole from the threshold
+    // down; keep thresholdDb + rampDb below 0, or it comes and goes with every frame.
+    int8_t rampDb;
+    int8_t smallGainDb;    // at most 0: quiets the pauses, and eats soft onsets; 0: no small-signal stage
+    uint8_t smoothWeight;  // of each frame's small-signal gain, in 1/1024: less sinks more slowly; 0: at once
+    int8_t floorDb;        // re full scale: small signals are not pushed below this
     // At most 0x66; 0 is off. Low nibble: high-pass at 80, 120, 150, 200, 300, 500 Hz (7 and more: off).
     // High nibble: low-pass at 97.5, 95, ... 85 % of half the rate.
     uint8_t filterSel;
     uint8_t modeBits;     // AudioLimiterModeBits
     int8_t classGainDb;   // added to smallGainDb in the chosen classes
-    int8_t limitLevel;    // half dB, at most 0
+    int8_t limitLevel;    // half dB, at most 0: where the peaks above the threshold end
     int8_t noiseThrDb;    // the noise is loud from here; at most thresholdDb, or 0 for never
     int8_t longWeight;    // read without sign; not 0: replaces smoothWeight on the ramp after 20 small frames
     uint8_t peakDetect;   // not 0: the peak of a fast envelope; 0: the largest sample
-    int8_t altCeilingDb;  // below 0: the uplink's ceiling while the talker whispers
+    int8_t altCeilingDb;  // below 0: the uplink's ceiling while the AGC hears a whisper or a soft voice
     uint8_t unread;
 };
 static_assert(sizeof(AudioLimiterParams) == 14);
@@ -120,7 +122,8 @@ extern "C" {
 
 // All answer an AudioLimiterCode.
 TALKWELL_API int32_t AudioLimiterInit(AudioLimiterState* state, uint16_t rate_index, int16_t direction);
-// Starts again from a gain of 1. With kAudioLimiterBadClassMask the fields are stored, but nothing is derived from them.
+// Starts again from a gain of 1. With kAudioLimiterBadClassMask the fields are stored, but nothing is derived from
+// them.
 TALKWELL_API int32_t AudioLimiterSetParams(AudioLimiterState* state, const AudioLimiterParams* params);
 TALKWELL_API int32_t AudioLimiterGetParams(const AudioLimiterState* state, AudioLimiterParams* params);
 // One frame of samples in 32 bits; `in` may be `out`. At 8 kHz a downlink frame is a 16 kHz one.

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "algo/common/counters.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/analysis.h"
@@ -29,7 +30,7 @@ constexpr int kBandWords = 64;  // 32 bins
 constexpr int kBandExponent = 6;
 constexpr int kEnergyShift = 11;
 constexpr int32_t kEnergyNormaliser = 15360;  // the bins times the window's length
-constexpr int32_t kFullScaleDbQ15 = 2959245;     // 20 log10(32768)
+constexpr int32_t kFullScaleDbQ15 = 2959245;  // 20 log10(32768)
 constexpr int32_t kSilenceDbQ15 = db_q15(-90);
 constexpr int32_t kHighPassLossDbQ15 = db_q15(6);
 
@@ -37,6 +38,8 @@ constexpr int16_t kLeastPeriodicEnergy = 200;  // -53 dBFS
 constexpr int32_t kVoicedQ15 = q15(0.25);
 constexpr int32_t kUnvoicedQ15 = 6553;  // 0.2
 
+// Rubbing: the second microphone's lowest bins are loud, and far louder than the first one's.
+// Difference and loudness are mean magnitudes in Q8.
 constexpr int kRumbleBins = 5;
 constexpr int kRumbleExponent = 8;
 constexpr int64_t kRubRatio = 6;
@@ -57,14 +60,13 @@ void follow_peaks(int32_t& level, int32_t fresh)
 
 void listen_to_far_end(AudioMcState& state, AudioCommonState& common, const int16_t* far_end)
 {
-    const int32_t frame_db_q15 =
-        AudioCommonCalcRms(fixed_frame::low_band_len(common), far_end) + (common.hpfUpSel != 0 ? kHighPassLossDbQ15 : 0);
+    const int32_t frame_db_q15 = AudioCommonCalcRms(fixed_frame::low_band_len(common), far_end) +
+                                 (common.hpfUpSel != 0 ? kHighPassLossDbQ15 : 0);
     follow_peaks(state.farEndDbQ15, frame_db_q15);
     state.farEndDbQ15 = std::max(state.farEndDbQ15, kFarEndSilentDbQ15);
 
     const int32_t louder_db_q15 = std::max(frame_db_q15, state.farEndDbQ15);
-    const int step = louder_db_q15 > kFarEndTalksDbQ15 ? 1 : -1;
-    state.farEndFrames = static_cast<int16_t>(std::clamp(state.farEndFrames + step, 0, kFarEndHangFrames));
+    count_by(state.farEndFrames, louder_db_q15 > kFarEndTalksDbQ15 ? 1 : -1, kFarEndHangFrames);
     common.refActive = louder_db_q15 > kFarEndLoudDbQ15 ? kMax16 : int16_t{0};
 }
 

@@ -14,6 +14,7 @@ namespace {
 
 constexpr int kMouth = 0;  // positions
 constexpr int kTop = 1;
+constexpr int kBesideMouth = 3;
 
 // ---- Blocked ----
 constexpr int kReleaseFrames = 50;
@@ -63,15 +64,15 @@ struct BlockedThresholds {
 
     int32_t difference_db_q15(int quieter, int louder) const
     {
-        const auto near_mouth = [](int position) { return position == 0 || position == 3; };
+        const auto near_mouth = [](int position) { return position == kMouth || position == kBesideMouth; };
         return near_mouth(quieter) == near_mouth(louder) ? alikeDbQ15 : near_mouth(quieter) ? mouthDbQ15 : topDbQ15;
     }
 };
 
 BlockedThresholds blocked_thresholds(const AudioMcParams& p)
 {
-    const BlockedThresholds given = {p.blockedQuietDb * kOneDbQ15, p.blockedAlikeDb * kOneDbQ15, p.blockedMouthDb * kOneDbQ15,
-                                     p.blockedTopDb * kOneDbQ15};
+    const BlockedThresholds given = {p.blockedQuietDb * kOneDbQ15, p.blockedAlikeDb * kOneDbQ15,
+                                     p.blockedMouthDb * kOneDbQ15, p.blockedTopDb * kOneDbQ15};
     if (p.adaptiveThresholds == 0) {
         return given;
     }
@@ -109,8 +110,9 @@ Suspects blocked_suspects(const AudioMcState& state, bool handset)
         const auto [quieter, louder] =
             mid_level_db_q15(state, a) < mid_level_db_q15(state, b) ? std::pair{a, b} : std::pair{b, a};
         const int32_t quieter_db_q15 = mid_level_db_q15(state, quieter);
-        suspects[quieter] |= quieter_db_q15 < thresholds.quietDbQ15 &&
-                             mid_level_db_q15(state, louder) - quieter_db_q15 > thresholds.difference_db_q15(quieter, louder);
+        suspects[quieter] |=
+            quieter_db_q15 < thresholds.quietDbQ15 &&
+            mid_level_db_q15(state, louder) - quieter_db_q15 > thresholds.difference_db_q15(quieter, louder);
     });
     return suspects;
 }
@@ -129,7 +131,8 @@ void count_top_against_echo(AudioMcState& state)
         return;
     }
     const int32_t top_db_q15 = mid_level_db_q15(state, kTop);
-    const bool deaf = top_db_q15 < kDeafToEchoDbQ15 && mid_level_db_q15(state, kMouth) - top_db_q15 > kDeafToEchoDifferenceDbQ15;
+    const bool deaf =
+        top_db_q15 < kDeafToEchoDbQ15 && mid_level_db_q15(state, kMouth) - top_db_q15 > kDeafToEchoDifferenceDbQ15;
     count_blocked(state, kTop, deaf);
     if (!deaf) {
         count_down(state.suspectFrames[kTop]);
@@ -197,7 +200,7 @@ void judge_disabled(AudioMcState& state, int16_t device_mode)
         const bool judged = (state.params.enableBits & mc_judge_disabled(position)) != 0;
         const int step = all_quiet ? -1 : judged && suspects[position] ? 1 : kHealthyFrameCounts;
         int16_t& count = state.disabledCount[position];
-        count = static_cast<int16_t>(std::clamp(count + step, 0, kMostDisabledCount));
+        count_by(count, step, kMostDisabledCount);
         if (judged && count > state.params.disabledHoldFrames) {
             state.disabled[position] = 1;
         } else if (judged && count <= kAliveAtCount && state.disabled[position] == 1) {

@@ -63,7 +63,6 @@ constexpr int16_t kDeltaFrames = 20;
 // ---- The second microphone's gain ----
 constexpr int32_t kFreeLeadDbQ15 = db_q15(6);
 constexpr int32_t kLeastGainQ10 = 555;  // -5.3 dB
-constexpr int16_t kUnityQ10 = 1024;
 constexpr int32_t kKeepGainQ15 = q15(0.95);
 
 int32_t mean_db_q15(const Bands& bands)
@@ -76,14 +75,15 @@ void track_delta(LevelDelta& delta, int32_t threshold_db_q15)
     for (const int mic : {kFirst, kSecond}) {
         int32_t& smooth_db_q15 = delta.smoothDbQ15[mic];
         const int32_t previous_db_q15 = delta.previousDbQ15[mic];
-        smooth_db_q15 = delta.calls == 0 ? previous_db_q15 : add32(smooth_db_q15, sub32(previous_db_q15, smooth_db_q15) >> kDeltaShift);
+        smooth_db_q15 = delta.calls == 0 ? previous_db_q15
+                                         : add32(smooth_db_q15, sub32(previous_db_q15, smooth_db_q15) >> kDeltaShift);
     }
-    delta.calls = static_cast<int16_t>(std::min(delta.calls + 1, kMostDeltaCalls));
+    count_up(delta.calls, kMostDeltaCalls);
     if (delta.calls <= kDeltaLearningCalls) {
         return;
     }
     const bool second_leads = sub32(delta.smoothDbQ15[kSecond], delta.smoothDbQ15[kFirst]) >= threshold_db_q15;
-    delta.evidence = static_cast<int16_t>(std::clamp(delta.evidence + (second_leads ? 1 : -1), 0, kMostDeltaEvidence));
+    count_by(delta.evidence, second_leads ? 1 : -1, kMostDeltaEvidence);
     if (second_leads) {
         if (delta.evidence > kDeltaFrames) {
             delta.flag = 1;
@@ -110,8 +110,8 @@ void follow_levels(AudioMcState& state, const int32_t (&frame_db_q15)[2])
             mic.voiceDbQ15 = smooth_q15(mic.voiceDbQ15, frame_db_q15[index], kKeepLevelQ15);
         }
         if (audible) {
-            mic.speechDbQ15 =
-                state.frames <= kUnsmoothedFrames ? frame_db_q15[index] : (mic.speechDbQ15 >> 1) + (frame_db_q15[index] >> 1);
+            mic.speechDbQ15 = state.frames <= kUnsmoothedFrames ? frame_db_q15[index]
+                                                                : (mic.speechDbQ15 >> 1) + (frame_db_q15[index] >> 1);
         }
         mic.noiseDbQ15 = smooth_q15(mic.noiseDbQ15, mean_db_q15(state.noiseDbQ15[index]), kKeepLevelQ15);
     }
@@ -125,8 +125,8 @@ bool is_less_noisy(const AudioMcState& state, int mic, int other, int32_t voicin
                               (voicing_q15 < kPitchlessBelowQ15 && change.secondPreferred == other);
     return p.noiseMarginDb != 0 && worth_asking &&
            mean_db_q15(state.noiseDbQ15[other]) - mean_db_q15(state.noiseDbQ15[mic]) > p.noiseMarginDb * kOneDbQ15 &&
-           change.mics[other].noiseDbQ15 > p.noiseBoundDb * kOneDbQ15 && state.meanPeriodicityQ15[other] < kNoisyBelowQ15 &&
-           change.mics[mic].speechDbQ15 > kAudibleSpeechDbQ15;
+           change.mics[other].noiseDbQ15 > p.noiseBoundDb * kOneDbQ15 &&
+           state.meanPeriodicityQ15[other] < kNoisyBelowQ15 && change.mics[mic].speechDbQ15 > kAudibleSpeechDbQ15;
 }
 
 bool leads_in_level(const AudioMcState& state, int mic, int other)
@@ -139,7 +139,8 @@ bool leads_in_level(const AudioMcState& state, int mic, int other)
     const int lead_db =
         mic == kFirst ? kLeadToFirstDb + options.toFirstMarginDb : kLeadToSecondDb + options.toSecondMarginDb;
     return !options.ignoreLevelLead && merit_db_q15(mic) - merit_db_q15(other) > lead_db * kOneDbQ15 &&
-           bright_db_q15(mic) > bright_db_q15(other) - kAsBrightWithinDbQ15 && state.meanPeriodicityQ15[mic] > kVoicedAboveQ15;
+           bright_db_q15(mic) > bright_db_q15(other) - kAsBrightWithinDbQ15 &&
+           state.meanPeriodicityQ15[mic] > kVoicedAboveQ15;
 }
 
 bool alone_hears_a_voice(const AudioMcState& state, int mic, int other)
@@ -168,6 +169,12 @@ void gather_evidence(AudioMcState& state, int mic, int other, int32_t voicing_q1
         count_up(own.louder.missed);
         count_up(own.lessNoisy.missed);
     }
+}
+
+// Such a frame is louder than it measures.
+bool is_clipped(const int16_t* frame, int32_t length)
+{
+    return AudioCommonMaxAbs16Vec(frame, length) > kClippedAbove;
 }
 
 void forget_old_evidence(MainMicChange& change)
@@ -209,7 +216,8 @@ bool yield_to_far_end(MainMicChange& change, int8_t hold_margin_quarter_db)
 {
     auto& [first, second] = change.mics;
     if (change.forNoise == 1) {
-        if (hold_margin_quarter_db != 0 && first.noiseDbQ15 - second.noiseDbQ15 > hold_margin_quarter_db * (kOneDbQ15 / 4)) {
+        if (hold_margin_quarter_db != 0 &&
+            first.noiseDbQ15 - second.noiseDbQ15 > hold_margin_quarter_db * (kOneDbQ15 / 4)) {
             return false;
         }
         change.forNoise = change.forLevel = 0;
@@ -232,7 +240,7 @@ void match_gain(MainMicChange& change)
         return;
     }
     const int32_t wanted_q10 =
-        std::clamp<int32_t>(divide_q(32768, exp10_q15(divide_q(excess_db_q15, 20, 0)), 10), kLeastGainQ10, kUnityQ10);
+        std::clamp<int32_t>(divide_q(kOneQ15, exp10_q15(divide_q(excess_db_q15, 20, 0)), 10), kLeastGainQ10, kUnityQ10);
     change.secondGainQ10 = sat16(smooth_q15(change.secondGainQ10, wanted_q10, kKeepGainQ15));
 }
 
@@ -270,8 +278,7 @@ int16_t AudioMcDetMicChg(AudioMcState* state, int16_t margin_db, int32_t voicing
         follow_levels(*state, frame_db_q15);
         gather_evidence(*state, kFirst, kSecond, voicing_q15);
         gather_evidence(*state, kSecond, kFirst, voicing_q15);
-        if (std::max(AudioCommonMaxAbs16Vec(first_frame, state->frameLen),
-                     AudioCommonMaxAbs16Vec(second_frame, state->frameLen)) > kClippedAbove) {
+        if (is_clipped(first_frame, state->frameLen) || is_clipped(second_frame, state->frameLen)) {
             first.louder.frames = second.louder.frames = 0;
             return 0;
         }

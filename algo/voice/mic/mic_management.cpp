@@ -14,7 +14,6 @@ namespace {
 constexpr int32_t kFirstLevelDbQ15 = -60 * kOneDbQ15;
 constexpr int32_t kFirstSpeechDbQ15 = -50 * kOneDbQ15;
 constexpr int16_t kFirstFrameLen = 80;
-constexpr int16_t kUnityQ10 = 1024;
 constexpr int kLowestFarEndPeakDb = -50;
 
 bool switches_to_itself(uint8_t bits)
@@ -25,10 +24,7 @@ bool switches_to_itself(uint8_t bits)
 
 int32_t check(const AudioMcParams& p)
 {
-    const struct {
-        bool broken;
-        AudioMcCode code;
-    } rules[] = {
+    return first_failure({
         {p.noiseDifferenceLimitDb > 50, kAudioMcBadNoiseDifference},
         {outside(p.disabledHoldFrames, 20, 250), kAudioMcBadHold},
         {outside(p.disabledDifferenceDb, 1, 60), kAudioMcBadDisabledDifference},
@@ -41,13 +37,7 @@ int32_t check(const AudioMcParams& p)
         {outside(p.blockedTopDb, 1, 60), kAudioMcBadTopDifference},
         {switches_to_itself(p.noEchoSwitchBits) || switches_to_itself(p.echoSwitchBits), kAudioMcSwitchToItself},
         {p.bypass > 1, kAudioMcBadBypass},
-    };
-    for (const auto& rule : rules) {
-        if (rule.broken) {
-            return rule.code;
-        }
-    }
-    return kAudioMcOk;
+    });
 }
 
 bool guards_intact(const AudioMcState& state)

@@ -1,4 +1,4 @@
-// The microphone management's memory and stages. Levels are dB in Q15, periodicities Q15, flags 0 or 1.
+// The microphone management's memory and stages. Flags are 0 or 1.
 #pragma once
 
 #include <array>
@@ -15,6 +15,8 @@ constexpr int kLongestFrame = 320;
 constexpr int kPeriodicityFrames = 16;
 constexpr int32_t kOneDbQ15 = 32768;
 constexpr int32_t kFloorDbQ15 = -70 * kOneDbQ15;  // nothing below this is taken for a sound
+
+constexpr int16_t kUnityQ10 = 1024;
 
 using Bands = std::array<int32_t, kBands>;
 
@@ -86,7 +88,7 @@ struct AudioMcState {
     int16_t periodicityHistoryQ15[fixed_mc::kMics][fixed_mc::kPeriodicityFrames];
 
     // ---- By position ----
-    int8_t micAt[fixed_mc::kPositions];        // -1: none
+    int8_t micAt[fixed_mc::kPositions];           // -1: none
     int32_t lowDbQ15[fixed_mc::kPositions];       // below 1 kHz; rises faster than it falls
     int32_t upperMidDbQ15[fixed_mc::kPositions];  // 2 to 3 kHz, likewise
     int16_t suspectFrames[fixed_mc::kPositions];

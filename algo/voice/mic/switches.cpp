@@ -116,7 +116,8 @@ const int16_t ZELVO_MC_NO_ECHO_SWITCH_TAB[8] = {2, 3, 4, 5, 6, 7, 8, 10};
 
 void AudioMcCheckNoEchoMicSwitch(AudioMcState* state, int32_t current, int32_t candidate, int16_t threshold_db)
 {
-    if (std::max(speech_band_db_q15(state->nearDbQ15[current]), speech_band_db_q15(state->nearDbQ15[candidate])) > kFloorDbQ15) {
+    if (std::max(speech_band_db_q15(state->nearDbQ15[current]), speech_band_db_q15(state->nearDbQ15[candidate])) >
+        kFloorDbQ15) {
         if (hears_talker_better(*state, candidate, current, threshold_db * kOneDbQ15, 0)) {
             count_by(state->noEchoCount, 1, kMostCount);
         } else if (hears_talker_better(*state, current, candidate, kStandsOutMoreDbQ15, kAsLoudWithinDbQ15)) {
@@ -134,7 +135,8 @@ void AudioMcCheckEchoSwitch(AudioMcState* state, int32_t current, int32_t candid
 {
     int16_t& frames = state->echoCount;
     if (state->farEndActive == 1) {
-        const int32_t more_echo_db_q15 = speech_band_db_q15(state->rawDbQ15[current]) - speech_band_db_q15(state->rawDbQ15[candidate]);
+        const int32_t more_echo_db_q15 =
+            speech_band_db_q15(state->rawDbQ15[current]) - speech_band_db_q15(state->rawDbQ15[candidate]);
         if (state->farEndDbQ15 <= kEchoAboveFarEndDbQ15) {
             state->echoSwitchActive = 0;
         } else if (more_echo_db_q15 > threshold_db * kOneDbQ15) {

@@ -6,6 +6,7 @@
 
 #include "algo/common/bit_fields.h"
 #include "algo/common/fixed/fixed.h"
+#include "algo/common/rules.h"
 #include "algo/fixed_frame/common_state.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/voice/scene/model.h"
@@ -25,6 +26,7 @@ constexpr int32_t kQuietFrames = 50;
 constexpr int32_t kTalkerThresholdUnit = 1024;
 constexpr int32_t kTalkerHoldFrames = 50;
 
+constexpr int kLowestHarmonicWeightStep = -10;  // no packed tuning is below 0
 constexpr size_t kTuningsOfSetB = std::extent_v<decltype(AudioDnnSetB::tunings)>;
 
 using Amplitudes = std::array<int32_t, kBins>;
@@ -122,11 +124,12 @@ int32_t AudioDnnCheckParam(const AudioDnnState* state)
 {
     const auto any = [&](auto broken) { return std::ranges::any_of(state->tunings, broken); };
     using Tuning = const AudioDnnTuning&;
-    return any([](Tuning t) { return t.limiterThresholdDb > 0; })     ? kAudioDnnThresholdAboveZero
-           : any([](Tuning t) { return t.limiterSmallGainDb > 0; })   ? kAudioDnnSmallGainAboveZero
-           : any([](Tuning t) { return t.harmonicWeightStep < -10; }) ? kAudioDnnBadHarmonicWeight
-           : any([](Tuning t) { return t.gainFloorDb < 0; })          ? kAudioDnnBadGainFloor
-                                                                      : kAudioDnnOk;
+    return first_failure({
+        {any([](Tuning t) { return t.limiterThresholdDb > 0; }), kAudioDnnThresholdAboveZero},
+        {any([](Tuning t) { return t.limiterSmallGainDb > 0; }), kAudioDnnSmallGainAboveZero},
+        {any([](Tuning t) { return t.harmonicWeightStep < kLowestHarmonicWeightStep; }), kAudioDnnBadHarmonicWeight},
+        {any([](Tuning t) { return t.gainFloorDb < 0; }), kAudioDnnBadGainFloor},
+    });
 }
 
 int32_t AudioDnnSetParams(AudioDnnState* state, const AudioDnnSetA* set_a, const AudioDnnSetB* set_b)
