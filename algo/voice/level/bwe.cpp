@@ -119,6 +119,19 @@ void predict_level(AudioCommonState& common, const int32_t* block, int32_t exten
                           with_envelope ? &next.envelope : nullptr, &next.level, work, 1);
 }
 
+void overlap_add(AudioBweState& state, const int32_t* block, int32_t extension, int32_t* out)
+{
+    const AudioCommonOverlapContext overlap = {kBlockFractionBits, extension,         kWideFrame, kFft,
+                                               state.newerOverlap, state.olderOverlap};
+    AudioCommonOverlap2frame(block, out, &overlap);
+
+    // The extension comes and goes with the equaliser. What a longer one left behind the histories'
+    // ends would be played as a click when it returns.
+    const int reach = extension + kFft / 2 - kWideFrame;
+    std::fill(state.newerOverlap + kWideFrame + reach, std::end(state.newerOverlap), 0);
+    std::fill(state.olderOverlap + reach, std::end(state.olderOverlap), 0);
+}
+
 int16_t check_arguments(const AudioBweState* state, const void* params)
 {
     if (state == nullptr) {
@@ -236,9 +249,7 @@ int16_t AudioBweApply(AudioBweState* state, AudioCommonState* common, const int3
     AudioCommonIfftPro(s.block, s.block, kFft, exponent, s.work);
 
     predict_level(*common, s.block, extension, s.work);
-    const AudioCommonOverlapContext overlap = {kBlockFractionBits,  extension,          kWideFrame, kFft,
-                                               state->newerOverlap, state->olderOverlap};
-    AudioCommonOverlap2frame(s.block, out, &overlap);
+    overlap_add(*state, s.block, extension, out);
     return Zelvo_BWE_CheckMem(state);
 }
 

@@ -106,6 +106,19 @@ TEST(BandwidthExtension, SwitchesWithoutABurst)
     }
 }
 
+TEST(BandwidthExtension, ForgetsWhatRangBeforeTheEqualiserWasSwitchedOff)
+{
+    AudioVoiceParams set = extending();
+    set.bwe.cutoffBins = 16;  // the image ends in a step, which rings
+    set.eqDn.extraDelayMs = 2;
+    TestChain chain(set, kConfig);
+    chain.receive(noise(kNarrow, 0.4, 1, -12));
+    ASSERT_EQ(chain.set(extending(kVoiceDnBwe)), kVoiceOk);
+    chain.receive(silence(kNarrow, 0.1));
+    ASSERT_EQ(chain.set(set), kVoiceOk);
+    EXPECT_EQ(std::ranges::max(chain.receive(silence(kNarrow, 0.1))), 0);
+}
+
 TEST(BandwidthExtension, PredictsTheNextFramesPeakForTheLimiter)
 {
     TestChain chain(extending(kVoiceDnEq), kConfig);
