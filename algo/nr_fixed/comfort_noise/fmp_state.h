@@ -70,6 +70,11 @@ struct FmpTracks {
     uint32_t* tailGuards;
 };
 
+inline int fmp_bins(const AudioFmpState& state)
+{
+    return state.fftLength / 2 + 1;
+}
+
 inline FmpWideTracks& fmp_wide_tracks(AudioFmpState& state)
 {
     return *reinterpret_cast<FmpWideTracks*>(&state + 1);
@@ -81,6 +86,12 @@ inline FmpTracks fmp_tracks(AudioFmpState& state)
         return FmpTracks{t.floor, t.weightedSpeech, t.louderScore, t.quieterFrames, t.tailGuards};
     };
     return state.bandIndex == 0 ? view(*reinterpret_cast<FmpNarrowTracks*>(&state + 1)) : view(fmp_wide_tracks(state));
+}
+
+// Has the canceller left less than half of a bin's magnitude?
+constexpr bool fmp_halved(int32_t aec_magnitude, int32_t reference_magnitude)
+{
+    return aec_magnitude < reference_magnitude - aec_magnitude;
 }
 
 struct FmpScratch {

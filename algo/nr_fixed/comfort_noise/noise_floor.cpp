@@ -6,8 +6,10 @@
 #include "algo/fixed_frame/common_state.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/nr_fixed/comfort_noise/fmp_state.h"
+#include "algo/nr_fixed/shared/bin_math.h"
 
 using namespace fix;
+using namespace per_bin;
 
 const std::array<int16_t, kFmpNarrowBands + 1> g_audioFmpBarkBandTab8K = {0,  3,  6,  9,  12, 16, 20,  24,  29, 34,
                                                                           40, 47, 55, 64, 74, 86, 100, 118, 129};
@@ -53,10 +55,6 @@ constexpr int32_t kLevelTakeQ31 = 0x3eb88000;  // 0.49
 constexpr int kLevelFractionBits = 7;
 constexpr int32_t kDb32768Q15 = 1479623;  // 10 log10(32768)
 
-int bin_count(const AudioFmpState& state)
-{
-    return state.fftLength / 2 + 1;
-}
 
 int32_t halfway(int32_t a, int32_t b)
 {
@@ -69,10 +67,10 @@ void measure_magnitudes(AudioFmpState& state, const AudioCommonState& common, Au
     AudioFmpCalcEngAndMag(para.nrSpectrum, nullptr, para.nrMagnitude, common.nrOutExp, &para);
     if (state.anrOn != 0) {
         AudioFmpCalcEngAndMag(common.mic[0].spectrum, nullptr, para.referenceMagnitude, common.mic[0].exponent, &para);
-        AudioFmpGetNrMag(bin_count(state), common.fmpWork.nrGainQ15, para.referenceMagnitude,
+        AudioFmpGetNrMag(fmp_bins(state), common.fmpWork.nrGainQ15, para.referenceMagnitude,
                          fmp_tracks(state).weightedSpeech);
     } else {
-        std::copy_n(para.nrMagnitude, bin_count(state), para.referenceMagnitude);
+        std::copy_n(para.nrMagnitude, fmp_bins(state), para.referenceMagnitude);
     }
 }
 
@@ -145,7 +143,7 @@ void AudioFmpCalcEngAndMag(const int32_t* spectrum, const void* /*unused*/, int3
 void AudioFmpGetNrMag(int32_t count, const int16_t* gains_q15, const int32_t* magnitudes, int32_t* out)
 {
     for (int32_t k = 0; k < count; ++k) {
-        out[k] = scale_round_q15(magnitudes[k], gains_q15[k]);
+        out[k] = times_gain(magnitudes[k], gains_q15[k]);
     }
 }
 
@@ -156,7 +154,7 @@ void AudioFmpCalcBandMag(const AudioFmpState* state, const int32_t* magnitudes, 
     const int count = std::min(band_count, state->bandCount);
     for (int band = 0; band < count; ++band) {
         const int width = state->bandEdges[band + 1] - state->bandEdges[band];
-        sums[band] = AudioCommonSum32Vec(magnitudes + state->bandEdges[band], width);
+        sums[band] = sum32(magnitudes, state->bandEdges[band], state->bandEdges[band + 1]);
         widths_q15[band] = width << 15;
     }
     AudioCommonVecvec2iLdivideQ(sums, widths_q15, 15, count, bands);
@@ -166,17 +164,15 @@ int32_t AudioFmpJudgeEchoAera(const AudioFmpState* state, const int32_t* aec_mag
                               const int32_t* reference_magnitude)
 {
     int echo_bins = 0;
-    for (int k = 0; k < bin_count(*state); ++k) {
-        echo_bins += aec_magnitude[k] < kEmptyMagnitude || shl32(aec_magnitude[k], 1) < reference_magnitude[k];
+    for (int k = 0; k < fmp_bins(*state); ++k) {
+        echo_bins += (aec_magnitude[k] < kEmptyMagnitude) | fmp_halved(aec_magnitude[k], reference_magnitude[k]);
     }
     return echo_bins > kMostEchoBins[state->anrOn != 0][state->bandIndex] ? 1 : 0;
 }
 
 void AudioFmpReviseFrameVad(const AudioFmpState* /*state*/, AudioFmpStruPara* para, int32_t end, int32_t anr_on)
 {
-    const auto sum_of = [end](const int32_t* magnitudes) {
-        return AudioCommonSum32Vec(magnitudes + kFirstComparedBin, end - kFirstComparedBin);
-    };
+    const auto sum_of = [end](const int32_t* magnitudes) { return sum32(magnitudes, kFirstComparedBin, end); };
     const int32_t cancelled = sum_of(para->aecMagnitude);
     const bool much_taken =
         anr_on != 0 ? sum_of(para->referenceMagnitude) > shl32(cancelled, 1) : sum_of(para->nrMagnitude) > cancelled;
@@ -307,7 +303,7 @@ void fmp_track_upper_floor(AudioFmpState& state, const int32_t* upper, int16_t e
     int32_t* const magnitudes = para.nrMagnitude;  // the low band is done with them
     AudioFmpCalcEngAndMag(upper, nullptr, magnitudes, exponent, &para);
     for (int group = 0; group < kFmpUpperGroups; ++group) {
-        const int32_t sum = AudioCommonSum32Vec(magnitudes + group * kFmpUpperGroupBins, kFmpUpperGroupBins);
+        const int32_t sum = sum32(magnitudes + group * kFmpUpperGroupBins, 0, kFmpUpperGroupBins);
         const int32_t mean = std::max(sum / kFmpUpperGroupBins, 1);
         int32_t& floor = fmp_wide_tracks(state).upperFloor[group];
         floor = mean > floor ? floor + ((mean - floor) >> kUpperRiseShift) : mean;

@@ -7,8 +7,10 @@
 #include "algo/fixed_frame/common_state.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/nr_fixed/comfort_noise/fmp_state.h"
+#include "algo/nr_fixed/shared/bin_math.h"
 
 using namespace fix;
+using namespace per_bin;
 
 namespace {
 
@@ -37,39 +39,52 @@ int next_phase_offset(AudioFmpState& state)
     return state.seed & 127;
 }
 
-// Adds a magnitude with the given phase to a bin of a spectrum with the given exponent.
-void add_noise(int32_t* bin, int32_t magnitude, int phase, int exponent)
+// Adds noise of the given magnitudes to `bins` bins of a spectrum with the given exponent.
+void add_noise(const int32_t* magnitudes, int bins, int phase_offset, int exponent, int32_t* spectrum)
 {
-    const int shift = exponent - kFmpMagnitudeBits;
-    bin[0] = add32(bin[0], shl32(scale_round_q15(magnitude, G_AUDIO_COMMON_PHASEPOSITIONCOSTAB[phase]), shift));
-    bin[1] = add32(bin[1], shl32(scale_round_q15(magnitude, G_AUDIO_COMMON_PHASEPOSITIONSINTAB[phase]), shift));
+    int32_t noise[2 * kFmpBinWords];
+    const int16_t* const cosines_q15 = G_AUDIO_COMMON_PHASEPOSITIONCOSTAB.data() + phase_offset;
+    const int16_t* const sines_q15 = G_AUDIO_COMMON_PHASEPOSITIONSINTAB.data() + phase_offset;
+    for (int k = 0; k < bins; ++k) {
+        Bin{times_gain(magnitudes[k], cosines_q15[k]), times_gain(magnitudes[k], sines_q15[k])}.store(noise, k);
+    }
+    AudioCommonShr32Vec(noise, 2 * bins, sat16(kFmpMagnitudeBits - exponent), noise);
+    std::transform(spectrum, spectrum + 2 * bins, noise, spectrum, add32);
 }
 
-// What bin k is filled with: never more than it held.
+// What bin k may be filled with: never more than it held.
 int32_t comfort_magnitude(const AudioFmpState& state, const AudioFmpStruPara& para, int k)
 {
     const int64_t wanted = int64_t{para.comfortLevel[k] >> 1} * (state.comfortLevel + 1);
     return static_cast<int32_t>(std::min<int64_t>(wanted, para.referenceMagnitude[k]));
 }
 
-// Behind ANR: noise into the bins of which the canceller left less than half.
-void fill_emptied_bins(const AudioFmpState& state, AudioFmpStruPara& para, int phase_offset, int exponent)
+// Adds to each bin of the reducer's spectrum the given share of its comfort noise.
+void fill(const AudioFmpState& state, AudioFmpStruPara& para, const int16_t* shares_q15, int phase_offset, int exponent)
 {
-    for (int k = 0; k <= state.fftLength / 2; ++k) {
-        if (para.referenceMagnitude[k] > shl32(para.aecMagnitude[k], 1)) {
-            const int32_t magnitude = scale_round_q15(comfort_magnitude(state, para, k), kMax16);
-            add_noise(para.nrSpectrum + 2 * k, magnitude, phase_offset + k, exponent);
-        }
+    const int bins = fmp_bins(state);
+    int32_t magnitudes[kFmpBinWords];
+    for (int k = 0; k < bins; ++k) {
+        magnitudes[k] = times_gain(comfort_magnitude(state, para, k), shares_q15[k]);
+    }
+    add_noise(magnitudes, bins, phase_offset, exponent, para.nrSpectrum);
+}
+
+// Behind ANR: noise into the bins of which the canceller left less than half.
+void choose_emptied_bins(const AudioFmpStruPara& para, int bins, int16_t* shares_q15)
+{
+    for (int k = 0; k < bins; ++k) {
+        shares_q15[k] = fmp_halved(para.aecMagnitude[k], para.referenceMagnitude[k]) ? kMax16 : int16_t{0};
     }
 }
 
 // Behind the reducers that work on the microphones themselves, echo and all: no bin
-// stays above the canceller's, and noise stands in for what it loses.
-void limit_to_canceller(const AudioFmpState& state, AudioFmpStruPara& para, int phase_offset, int exponent)
+// stays above the canceller's. Leaves the share that each has lost, for which noise stands in.
+void limit_to_canceller(AudioFmpStruPara& para, int bins, int16_t* shares_q15)
 {
     auto& list = *static_cast<FmpScratch*>(para.scratchBase);
     int count = 0;
-    for (int k = 0; k <= state.fftLength / 2; ++k) {
+    for (int k = 0; k < bins; ++k) {
         list.numerators[count] = para.aecMagnitude[k];
         list.denominators[count] = para.nrMagnitude[k];
         list.bins[count] = static_cast<int16_t>(k);
@@ -77,15 +92,14 @@ void limit_to_canceller(const AudioFmpState& state, AudioFmpStruPara& para, int 
     }
     AudioCommonVecvec2sLdivideQ(list.numerators, list.denominators, 15, count, list.ratiosQ15);
 
+    int32_t gains_q15[kFmpBinWords];
+    std::fill_n(gains_q15, bins, kOneQ15);
     for (int i = 0; i < count; ++i) {
-        const int k = list.bins[i];
-        int32_t* const bin = para.nrSpectrum + 2 * k;
-        bin[0] = scale_round_q15(bin[0], list.ratiosQ15[i]);
-        bin[1] = scale_round_q15(bin[1], list.ratiosQ15[i]);
-        if (state.comfortNoiseOn == 1) {
-            const int32_t magnitude = scale_round_q15(comfort_magnitude(state, para, k), kMax16 - list.ratiosQ15[i]);
-            add_noise(bin, magnitude, phase_offset + k, exponent);
-        }
+        gains_q15[list.bins[i]] = list.ratiosQ15[i];
+    }
+    for (int k = 0; k < bins; ++k) {
+        times_gain(Bin::of(para.nrSpectrum, k), gains_q15[k]).store(para.nrSpectrum, k);
+        shares_q15[k] = static_cast<int16_t>(std::max(kMax16 - gains_q15[k], 0));
     }
 }
 
@@ -97,12 +111,18 @@ constexpr std::array<int16_t, kFmpPhases> G_AUDIO_COMMON_PHASEPOSITIONSINTAB = p
 void AudioFmpComfortNoise(AudioFmpState* state, const AudioCommonState* common, AudioFmpStruPara* para)
 {
     const int phase_offset = next_phase_offset(*state);
-    if (state->anrOn != 0) {
-        if (common->aecState != 1 && state->comfortNoiseOn == 1) {
-            fill_emptied_bins(*state, *para, phase_offset, common->nrOutExp);
-        }
-    } else if (common->refQuiet != 1) {
-        limit_to_canceller(*state, *para, phase_offset, common->nrOutExp);
+    const bool behind_anr = state->anrOn != 0;
+    if ((behind_anr ? common->aecState : common->refQuiet) == 1) {
+        return;
+    }
+    int16_t shares_q15[kFmpBinWords];
+    if (behind_anr) {
+        choose_emptied_bins(*para, fmp_bins(*state), shares_q15);
+    } else {
+        limit_to_canceller(*para, fmp_bins(*state), shares_q15);
+    }
+    if (state->comfortNoiseOn == 1) {
+        fill(*state, *para, shares_q15, phase_offset, common->nrOutExp);
     }
 }
 
@@ -112,8 +132,9 @@ void fmp_fill_upper_band(AudioFmpState& state, int16_t exponent, int32_t* upper)
     // The last bin, which has no floor, is cleared too: it holds the microphone's echo.
     constexpr int kFilledBins = kFmpUpperGroups * kFmpUpperGroupBins;
     std::fill_n(upper, 2 * (kFilledBins + 1), 0);
-    for (int k = 0; k < kFilledBins; ++k) {
-        add_noise(upper + 2 * k, fmp_wide_tracks(state).upperFloor[k / kFmpUpperGroupBins],
-                  phase_offset + k % kFmpUpperGroupBins, exponent);
+    for (int group = 0; group < kFmpUpperGroups; ++group) {
+        int32_t magnitudes[kFmpUpperGroupBins];
+        std::ranges::fill(magnitudes, fmp_wide_tracks(state).upperFloor[group]);
+        add_noise(magnitudes, kFmpUpperGroupBins, phase_offset, exponent, upper + 2 * group * kFmpUpperGroupBins);
     }
 }

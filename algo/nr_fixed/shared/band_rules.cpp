@@ -1,13 +1,16 @@
 #include "algo/nr_fixed/shared/band_rules.h"
 
 #include <algorithm>
+#include <span>
 
 #include "algo/common/constmath.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/nr_fixed/shared/vectors.h"
+#include "algo/nr_fixed/shared/bin_math.h"
 
 using namespace fix;
+using namespace per_bin;
 
 namespace {
 
@@ -31,6 +34,8 @@ constexpr int32_t kLeastFirstPriorQ15 = 105;      // -25 dB
 constexpr int32_t kLeastPriorQ15 = 184;           // -22.5 dB
 constexpr int32_t kAbsentDbQ15 = db_q15(-10);
 constexpr int32_t kPresentDbQ15 = db_q15(-5);
+constexpr int32_t kSurelyAbsentPriorQ15 = q15(0.099);   // -10.04 dB
+constexpr int32_t kSurelyPresentPriorQ15 = q15(0.32);  // -4.95 dB
 constexpr int32_t kRampTopQ15 = 32604;  // 0.995
 // The least gain falls between these squared noise magnitudes, over 2^15.
 constexpr int32_t kWeakNoiseSquare = 1638400;
@@ -45,15 +50,11 @@ constexpr std::array<int16_t, 33> pow2_table()
     return table;
 }
 
-int32_t square_q15(int32_t x_q15)
-{
-    return scale_q15(x_q15, x_q15);
-}
 
 // The decision-directed estimate: what the posterior has over 1.0, drawn towards the memory.
 int32_t prior_snr_q15(int32_t posterior_q15, int32_t memory_q15, int32_t keep_q15)
 {
-    return smooth_q15(memory_q15, std::max(posterior_q15, kOneQ15) - kOneQ15, keep_q15);
+    return smoothed(memory_q15, std::max(posterior_q15, kOneQ15) - kOneQ15, keep_q15);
 }
 
 }  // namespace
@@ -118,7 +119,7 @@ int32_t Zelvo_ANR_sumEnergy_Mag(const int32_t* power, int32_t n, int16_t power_e
 void zelvo_anr_GetNrSpec(int32_t length, const int16_t* gains_q15, const int32_t* spectrum, int32_t* out)
 {
     for (int32_t k = 0; k <= length / 2; ++k) {
-        scale_bin_q15(spectrum + 2 * k, gains_q15[k], out + 2 * k);
+        times_gain(Bin::of(spectrum, k), gains_q15[k]).store(out, k);
     }
 }
 
@@ -127,10 +128,10 @@ void ANR_Calc_Xi_postSnr(const int32_t* magnitude, const int32_t* noise, const i
 {
     AudioCommonVecvec2iLdivideQ(magnitude, noise, 15, n, posterior_q15);
     for (int32_t b = 0; b < n; ++b) {
-        posterior_q15[b] = square_q15(posterior_q15[b]);
+        posterior_q15[b] = squared_q15(posterior_q15[b]);
         const int32_t prior_q15 =
             std::max(prior_snr_q15(posterior_q15[b], memory_q15[b], kFirstPriorKeepQ15), kLeastFirstPriorQ15);
-        smoothed_prior_q15[b] = smooth_q15(smoothed_prior_q15[b], prior_q15, kSmoothedPriorKeepQ15);
+        smoothed_prior_q15[b] = smoothed(smoothed_prior_q15[b], prior_q15, kSmoothedPriorKeepQ15);
     }
 }
 
@@ -160,7 +161,7 @@ void ANR_CalcSnrDbProb(int32_t* presence_q15, int32_t n, int32_t low_db_q15, int
 void ANR_CalcMinGain(const int32_t* noise, int16_t* floor_q15, int32_t n, int32_t offset_q15)
 {
     for (int32_t b = 0; b < n; ++b) {
-        const int32_t square = std::clamp(square_q15(noise[b]), kWeakNoiseSquare, kLoudNoiseSquare);
+        const int32_t square = std::clamp(squared_q15(noise[b]), kWeakNoiseSquare, kLoudNoiseSquare);
         floor_q15[b] = sat16(add32(offset_q15, (kLoudNoiseSquare - square) >> 13));
     }
 }
@@ -170,7 +171,7 @@ void ANR_Calc_GH1(int32_t* posterior_q15, const int16_t* weights_q15, int16_t ke
 {
     int32_t prior_q15[kAnrMaxBands] = {};
     for (int32_t b = 0; b < n; ++b) {
-        posterior_q15[b] = scale_round_q15(posterior_q15[b], weights_q15[b]);
+        posterior_q15[b] = times_gain(posterior_q15[b], weights_q15[b]);
         prior_q15[b] = std::max(prior_snr_q15(posterior_q15[b], memory_q15[b], keep_q15), kLeastPriorQ15);
         memory_q15[b] = add32(prior_q15[b], kOneQ15);
     }
@@ -182,7 +183,7 @@ void ANR_CalcEterm(const int16_t* wiener_q15, const int32_t* posterior_q15, cons
 {
     for (int32_t b = 0; b < n; ++b) {
         gains_q15[b] = presence_q15[b] > threshold_q15 ? std::max(floor_q15[b], wiener_q15[b]) : floor_q15[b];
-        memory_q15[b] = scale_round_q15(posterior_q15[b], mul_round_q15(wiener_q15[b], wiener_q15[b]));
+        memory_q15[b] = times_gain(posterior_q15[b], mul_round_q15(wiener_q15[b], wiener_q15[b]));
     }
 }
 
@@ -217,7 +218,7 @@ void smooth_over_time_and_bands(int32_t* memory, const int32_t* fresh, int n, in
 {
     int32_t moved[kAnrMaxBands] = {};
     for (int b = 0; b < n; ++b) {
-        moved[b] = smooth_q15(fresh[b], memory[b], take_q15);
+        moved[b] = smoothed(fresh[b], memory[b], take_q15);
     }
     Zelvo_ANR_SmoothMagSpec(moved, n, memory);
 }
@@ -248,7 +249,7 @@ void smooth_for_minima(const Minima& minima, const int32_t* magnitude, int32_t f
     const int32_t keep = frames < 2 ? 0 : keep_q15;
     const Minima m = minima;
     for (int b = 0; b < m.bands; ++b) {
-        m.smoothed[b] = smooth_q15(m.smoothed[b], fresh[b], keep);
+        m.smoothed[b] = smoothed(m.smoothed[b], fresh[b], keep);
     }
 }
 
@@ -270,7 +271,7 @@ void track_minima(const Minima& minima, int first_rising, int32_t rise_q15)
             tracker[b] = std::min(tracker[b], m.smoothed[b]);
         }
         for (int b = first_rising; b < m.bands; ++b) {
-            tracker[b] = smooth_q15(m.smoothed[b], tracker[b], rise_q15);
+            tracker[b] = smoothed(m.smoothed[b], tracker[b], rise_q15);
         }
     }
 }
@@ -325,7 +326,7 @@ void gaussian_presence(const Minima& minima, const int32_t* magnitude, const int
     AudioCommonVecvec2iLdivideQ(magnitude, divisor, 15, n, odds_q15);
     const int32_t noise_odds_q15 = zelvo_anr_powe(zelvo_anr_logXi[entry]);
     for (int b = 0; b < n; ++b) {
-        const int32_t exponent_q15 = scale_q15(square_q15(odds_q15[b]), zelvo_anr_glRexp[entry]);
+        const int32_t exponent_q15 = scale_q15(squared_q15(odds_q15[b]), zelvo_anr_glRexp[entry]);
         odds_q15[b] = zelvo_anr_powe(std::min(exponent_q15, kLargestExponentQ15));
         divisor[b] = add32(odds_q15[b], noise_odds_q15);
     }
@@ -334,8 +335,17 @@ void gaussian_presence(const Minima& minima, const int32_t* magnitude, const int
 
 void presence_of_prior(int32_t* prior_then_presence_q15, int n)
 {
-    ANR_CalcSnrDb(prior_then_presence_q15, n, prior_then_presence_q15);
-    ANR_CalcSnrDbProb(prior_then_presence_q15, n, kAbsentDbQ15, kPresentDbQ15, prior_then_presence_q15);
+    // Most bands are well off the ramp, and need no logarithm.
+    for (int32_t& value_q15 : std::span(prior_then_presence_q15, n)) {
+        if (value_q15 <= kSurelyAbsentPriorQ15) {
+            value_q15 = 0;
+        } else if (value_q15 >= kSurelyPresentPriorQ15) {
+            value_q15 = kOneQ15;
+        } else {
+            ANR_CalcSnrDb(&value_q15, 1, &value_q15);
+            ANR_CalcSnrDbProb(&value_q15, 1, kAbsentDbQ15, kPresentDbQ15, &value_q15);
+        }
+    }
 }
 
 }  // namespace anr

@@ -6,17 +6,19 @@
 #include "algo/fixed_frame/common_state.h"
 #include "algo/nr_fixed/shared/cepstrum.h"
 #include "algo/nr_fixed/shared/gain_stage.h"
+#include "algo/nr_fixed/shared/bin_math.h"
 
 using namespace fix;
+using namespace per_bin;
 
-const std::array<int16_t, 16> G_AUDIO_COMMON_SMOOTH_COEF = {0,     0,     0,     0,     0,     0,     3277,  13108,
+constexpr std::array<int16_t, 16> G_AUDIO_COMMON_SMOOTH_COEF = {0,     0,     0,     0,     0,     0,     3277,  13108,
                                                             19661, 26214, 26214, 27853, 29491, 31130, 31130, 32670};
 
 namespace {
 
 // The logarithm is of magnitude / 2^bits, below and above 4 kHz.
-constexpr int kLowerFractionBits = 4;
-constexpr int kUpperFractionBits = 5;
+constexpr int16_t kLowerFractionBits = 4;
+constexpr int16_t kUpperFractionBits = 5;
 
 // The shortest pitch period, in each cepstrum's own samples: about 420 Hz.
 constexpr int kFirstPitchQuefrency = 19;
@@ -45,23 +47,30 @@ void smooth_log_spectrum(int32_t* data_q16, int bins, int32_t* memory_q16, int f
 {
     const int points = 2 * bins;
     AudioCommonRealIfft(data_q16, points, work);
-    for (int q = 0; q < bins; ++q) {
-        const int16_t keep_q15 = G_AUDIO_COMMON_SMOOTH_COEF[std::min<size_t>(q, G_AUDIO_COMMON_SMOOTH_COEF.size() - 1)];
-        memory_q16[q] = smooth_q15(memory_q16[q], data_q16[q], keep_q15);
-        const bool pitch = q >= first_pitch_quefrency && data_q16[q] > pitch_peak_q16;
-        data_q16[q] = pitch ? data_q16[q] : memory_q16[q];
+    constexpr int kEnvelope = G_AUDIO_COMMON_SMOOTH_COEF.size();
+    for (int q = 0; q < kEnvelope; ++q) {
+        memory_q16[q] = smoothed(memory_q16[q], data_q16[q], G_AUDIO_COMMON_SMOOTH_COEF[q]);
+    }
+    for (int q = kEnvelope; q < bins; ++q) {
+        memory_q16[q] = smoothed(memory_q16[q], data_q16[q], G_AUDIO_COMMON_SMOOTH_COEF.back());
+    }
+    std::copy_n(memory_q16, first_pitch_quefrency, data_q16);
+    for (int q = first_pitch_quefrency; q < bins; ++q) {
+        const int32_t smoothed_q16 = memory_q16[q];
+        data_q16[q] = data_q16[q] > pitch_peak_q16 ? data_q16[q] : smoothed_q16;
     }
     data_q16[bins] = 0;
     std::reverse_copy(data_q16 + 1, data_q16 + bins, data_q16 + bins + 1);
     AudioCommonRealfft(data_q16, points, work);
 }
 
-void magnitudes_of_log_spectrum(const int32_t* log_spectrum_q16, int fraction_bits, int32_t* magnitudes)
+void magnitudes_of_log_spectrum(const int32_t* log_spectrum_q16, int16_t fraction_bits, int32_t* magnitudes)
 {
+    int64_t logs_q16[cepstrum::kBins];
     for (int k = 0; k < cepstrum::kBins; ++k) {
-        const int32_t log2_q25 = log2_of_exp_q25(std::clamp(log_spectrum_q16[2 * k], -kLargestLogQ16, kLargestLogQ16));
-        magnitudes[k] = shl32(exp2_fraction_q29(log2_q25), (log2_q25 >> 25) - 29 + fraction_bits);
+        logs_q16[k] = std::clamp(log_spectrum_q16[2 * k], -kLargestLogQ16, kLargestLogQ16);
     }
+    AudioCommonVecExpoQs(magnitudes, logs_q16, cepstrum::kBins, fraction_bits);
 }
 
 // low_band_memory_q16 may be null.
@@ -105,10 +114,10 @@ void AudioCommonTcs(AudioCommonState* common, int16_t bins, int16_t scratch_offs
 {
     auto& work = *reinterpret_cast<Scratch*>(scratch + scratch_offset);
     for (int k = 0; k < bins; ++k) {
-        work.speech[k] = scale_round_q15(magnitudes[k], gains_q15[k]);
-        residual[k] = sub32(magnitudes[k], work.speech[k]);
+        work.speech[k] = times_gain(magnitudes[k], gains_q15[k]);
+        residual[k] = magnitudes[k] - work.speech[k];
     }
-    residual[bins] = sub32(magnitudes[bins], scale_round_q15(magnitudes[bins], gains_q15[bins - 1]));
+    residual[bins] = magnitudes[bins] - times_gain(magnitudes[bins], gains_q15[bins - 1]);
     if (judge_on == 1 && full_band_only == 0) {
         AudioCommonCalcNoiseType(common, 1, residual, cepstrum::kBins);
         *noise_type = common->noiseTypeState.noiseTypeOut;
@@ -124,7 +133,7 @@ void AudioCommonTcs(AudioCommonState* common, int16_t bins, int16_t scratch_offs
 
     AudioCommonVecvec2iLdivideQ(work.speech, noise, 15, bins, prior_q15);
     for (int k = 0; k < bins; ++k) {
-        prior_q15[k] = scale_q15(prior_q15[k], prior_q15[k]);
+        prior_q15[k] = squared_q15(prior_q15[k]);
     }
     AudioCommonMapGain(gains_q15, prior_q15, posterior_q15, bins, rule_weight_q15, floor_q15, scratch + scratch_offset);
 }

@@ -6,6 +6,7 @@
 
 #include "algo/common/fixed/fixcore.h"
 #include "algo/fixed_frame/idioms.h"
+#include "algo/nr_fixed/shared/bin_math.h"
 
 namespace cepstrum {
 
@@ -24,12 +25,14 @@ inline void close_log_spectrum(int32_t* log_spectrum_q16, int bins)
 // logarithm table's most negative value, which stands for 2^-49.
 inline void log_spectrum(const int32_t* magnitudes, int fraction_bits, int32_t* log_spectrum_q16)
 {
-    constexpr int32_t kLn2Q31 = 22713 << 16;
+    constexpr int32_t kLn2Q15 = 22713;
+    int32_t log2_q25[kBins];
     for (int k = 0; k < kBins; ++k) {
-        const int32_t log2_q25 = magnitudes[k] > 0 ? fix::log2_q25(magnitudes[k]) : fix::kMin32;
-        const int32_t log2_q15 = (log2_q25 >> 10) + (15 - fraction_bits) * 32768;
-        log_spectrum_q16[2 * k] = 2 * fix::mul_round_q31(log2_q15, kLn2Q31);
-        log_spectrum_q16[2 * k + 1] = 0;
+        log2_q25[k] = magnitudes[k] > 0 ? fix::log2_q25(magnitudes[k]) : fix::kMin32;
+    }
+    for (int k = 0; k < kBins; ++k) {
+        const int32_t log2_q15 = (log2_q25[k] >> 10) + (15 - fraction_bits) * fix::kOneQ15;
+        per_bin::Bin{2 * per_bin::times_gain(log2_q15, kLn2Q15), 0}.store(log_spectrum_q16, k);
     }
     close_log_spectrum(log_spectrum_q16, kBins);
 }

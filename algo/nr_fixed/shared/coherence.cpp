@@ -16,29 +16,50 @@ int64_t follow(int64_t mean, int64_t fresh)
     return mean - (mean >> 3) + (fresh >> 3);
 }
 
+// Has the headroom of x, and is not negative.
+int64_t size_of(int64_t x)
+{
+    return x ^ (x >> 63);
+}
+
 // |cross|^2 / (power1 power2) on 31-bit mantissas, for at most kBlockValues bins.
 void divide_powers(const int64_t* power1, const int64_t* power2, const int64_t* cross, int32_t bins,
                    int16_t* coherence_q15)
 {
-    int32_t numerators[kBlockValues];
-    int32_t denominators[kBlockValues] = {};
+    // Few vector units count the zeros of 64 bits: this loop does nothing else, and the others become vector code.
+    int32_t mantissas1[kBlockValues];
+    int32_t mantissas2[kBlockValues];
+    int32_t re[kBlockValues];
+    int32_t im[kBlockValues];
     int32_t q[kBlockValues];
     for (int32_t k = 0; k < bins; ++k) {
-        const int norm1 = headroom64(power1[k]);
-        const int norm2 = headroom64(power2[k]);
-        const int cross_norm = std::min(headroom64(cross[2 * k]), headroom64(cross[2 * k + 1]));
-        const int64_t re = high32(cross[2 * k] << cross_norm);
-        const int64_t im = high32(cross[2 * k + 1] << cross_norm);
-        const bool heard = power1[k] > 0 && power2[k] > 0;
-        numerators[k] = heard ? high32((re * re >> 1) + (im * im >> 1)) : 0;  // halved
-        denominators[k] = heard ? high32(int64_t{high32(power1[k] << norm1)} * high32(power2[k] << norm2)) : 0;
+        const int norm1 = headroom64(power1[k] & kMax64);
+        const int norm2 = headroom64(power2[k] & kMax64);
+        const int cross_norm = headroom64(size_of(cross[2 * k]) | size_of(cross[2 * k + 1]));
+        mantissas1[k] = high32(power1[k] << norm1);
+        mantissas2[k] = high32(power2[k] << norm2);
+        re[k] = high32(cross[2 * k] << cross_norm);
+        im[k] = high32(cross[2 * k + 1] << cross_norm);
         q[k] = 16 + norm1 + norm2 - 2 * cross_norm;
+    }
+    int32_t numerators[kBlockValues];  // halved: 2^27 ... 2^30, or 0
+    int32_t denominators[kBlockValues] = {};
+    for (int32_t k = 0; k < bins; ++k) {
+        numerators[k] = high32((int64_t{re[k]} * re[k] >> 1) + (int64_t{im[k]} * im[k] >> 1));
+        denominators[k] = high32(int64_t{mantissas1[k]} * mantissas2[k]);
     }
     Recips recips;
     make_recips(denominators, bins, recips);
+
+    // divide_by, knowing the numerators' range.
     for (int32_t k = 0; k < bins; ++k) {
-        const Recip recip = {static_cast<int32_t>(recips.value_q30[k]), recips.shift[k], false};
-        coherence_q15[k] = sat16(divide_by(numerators[k], norm32(numerators[k]), recip, q[k]));
+        const int32_t norm = (numerators[k] < 1 << 30) + (numerators[k] < 1 << 29) + (numerators[k] < 1 << 28);
+        numerators[k] = denominators[k] > 0 ? numerators[k] << norm : 0;
+        q[k] = std::clamp(30 + norm - q[k] - recips.shift[k], 0, 31);
+    }
+    for (int32_t k = 0; k < bins; ++k) {
+        const auto quotient = static_cast<int32_t>((uint64_t{static_cast<uint32_t>(numerators[k])} * recips.value_q30[k]) >> 31);
+        coherence_q15[k] = sat16(quotient >> q[k]);
     }
 }
 

@@ -9,8 +9,10 @@
 #include "algo/fixed_frame/idioms.h"
 #include "algo/nr_fixed/shared/coherence.h"
 #include "algo/nr_fixed/shared/vectors.h"
+#include "algo/nr_fixed/shared/bin_math.h"
 
 using namespace fix;
+using namespace per_bin;
 
 namespace {
 
@@ -65,7 +67,7 @@ int64_t AudioCommonCalcNrSpec(int16_t floor_q15, int32_t* residual, uint16_t fea
     std::copy_n(in + 2 * top, std::size(top_in), top_in);
 
     const bool complement = plain == 0 && (features & kNrSpecComplementBit) != 0;
-    const auto gain_of = [&](int k) { return std::max(gains_q15[k], floor_q15); };
+    const auto gain_of = [=](int k) { return std::max(gains_q15[k], floor_q15); };
     const auto applied = [complement](int32_t gain_q15) { return complement ? kMax16 - gain_q15 : gain_q15; };
     const auto scale_last_bin = [&](int16_t cap_q15) {
         scale_bin_q15(top_in + 2 * kStretchBins, plain == 1 ? 0 : applied(std::min(gain_of(bins - 1), cap_q15)),
@@ -73,18 +75,21 @@ int64_t AudioCommonCalcNrSpec(int16_t floor_q15, int32_t* residual, uint16_t fea
     };
 
     for (int k = 0; k < bins; ++k) {
-        speech[k] = scale_round_q15(magnitudes[k], gain_of(k));
-        scale_bin_q15(in + 2 * k, applied(gain_of(k)), out + 2 * k);
+        speech[k] = times_gain(magnitudes[k], gain_of(k));
+    }
+    std::copy_n(in, in == out ? 0 : 2 * bins, out);  // in place the loop is vector code in either case
+    for (int k = 0; k < bins; ++k) {
+        times_gain(Bin::of(out, k), applied(gain_of(k))).store(out, k);
     }
     scale_last_bin(kMax16);
     if (voicing_q15 <= kMostUnvoicedQ15) {
         for (int k = 0; k < bins; ++k) {
-            residual[k] = sub32(magnitudes[k], speech[k]);
+            residual[k] = magnitudes[k] - speech[k];
         }
     }
     if (plain == 0) {
         for (int k = 0; k < bins; ++k) {
-            weighted_snr_q15[k] = scale_round_q15(posterior_q15[k], gain_of(k));
+            weighted_snr_q15[k] = times_gain(posterior_q15[k], gain_of(k));
         }
     }
     if (rate_index != kRateIndex32k) {

@@ -216,10 +216,12 @@ int16_t AudioCommonHarmonicsTracking(int16_t bins, int16_t scratch_offset, int32
     *peak_q15 = static_cast<int16_t>(history_q31[winner] >> 16);
     const auto pitch = static_cast<int16_t>(kShortestPeriod + winner + 1);
 
-    AudioCommonHarmSelection(pitch, magnitudes, factor_q8, flags, cepstrum::kBins, work);
-    if (Zelvo_ANR_vecSum32Int16(flags + kFirstGateBin, kGateBins) == 0 ||
-        history_q31[winner] <= threshold_q15 * 65536) {
-        std::fill_n(flags, bins, int16_t{0});
+    const bool evident = history_q31[winner] > threshold_q15 * 65536;
+    if (evident) {
+        AudioCommonHarmSelection(pitch, magnitudes, factor_q8, flags, cepstrum::kBins, work);
+    }
+    if (!evident || Zelvo_ANR_vecSum32Int16(flags + kFirstGateBin, kGateBins) == 0) {
+        std::fill_n(flags, std::max<int>(bins, cepstrum::kBins + 1), int16_t{0});
     }
     if (*extend == 1) {
         AudioHarmonicsTrackHi(bins, flags, pitch, update_level, upper_flagged);

@@ -8,12 +8,14 @@
 #include "algo/fixed_frame/idioms.h"
 #include "algo/nr_fixed/shared/vectors.h"
 #include "algo/nr_fixed/single_mic/anr_state.h"
+#include "algo/nr_fixed/shared/bin_math.h"
 
 using namespace fix;
+using per_bin::times_share;
 
 // The long-term ceiling's two slopes, at 250 Hz and at 2 kHz; Q15.
 extern "C" TALKWELL_API const std::array<int16_t, 8> zelvo_anr_coefNoiseLongTime;
-const std::array<int16_t, 8> zelvo_anr_coefNoiseLongTime = {31903, 29200, 25523, 22820, 21063, 18278, 14490, 11705};
+constexpr std::array<int16_t, 8> zelvo_anr_coefNoiseLongTime = {31903, 29200, 25523, 22820, 21063, 18278, 14490, 11705};
 
 namespace {
 
@@ -25,6 +27,7 @@ constexpr int32_t kLoudMagnitudeTakeQ15 = q15(0.99);
 
 constexpr int32_t kFastLearningFrames = 4;
 constexpr int16_t kShapeOnlyKeepQ15 = 29490;  // 0.9: only the second detector finds a pause
+constexpr int32_t kRiseMargins[] = {655360, 163840, 32768};  // band magnitudes: up to 1.5 kHz, up to 3 kHz, above
 constexpr int kSoundingFramesToForgetSilence = 100;
 constexpr int32_t kCappedAboveLevelQ16 = anr_level_q16(35.0);
 constexpr int32_t kCeilingStep = 32768;
@@ -54,17 +57,24 @@ int32_t halfway(int32_t a, int32_t b)
 // How far the estimate may rise in a frame that only has the shape of noise.
 int32_t rise_margin(int band)
 {
-    return band < kAnrFirstPairBand ? 0xA0000 : band < kAnrFirstQuadBand ? 0x28000 : 0x8000;
+    return kRiseMargins[band < kAnrFirstPairBand ? 0 : band < kAnrFirstQuadBand ? 1 : 2];
 }
 
-int32_t long_term_shape_q15(int band)
+// 1.0 up to 250 Hz, two thirds up to 2 kHz, and a third above, with a slope after each of the first two.
+constexpr std::array<int16_t, kAnrMaxBands> long_term_shape()
 {
-    return band < 8    ? kMax16
-           : band < 12 ? zelvo_anr_coefNoiseLongTime[band - 8]
-           : band < 56 ? q15(2.0 / 3)
-           : band < 60 ? zelvo_anr_coefNoiseLongTime[band - 52]
-                       : q15(1.0 / 3);
+    constexpr int kSlopeBands = zelvo_anr_coefNoiseLongTime.size() / 2;
+    constexpr int kLowSlopeBand = 8;
+    constexpr int kHighSlopeBand = 56;
+    std::array<int16_t, kAnrMaxBands> shape_q15{};
+    shape_q15.fill(q15(1.0 / 3));
+    std::fill_n(shape_q15.begin(), kHighSlopeBand, q15(2.0 / 3));
+    std::fill_n(shape_q15.begin(), kLowSlopeBand, kMax16);
+    std::copy_n(zelvo_anr_coefNoiseLongTime.begin(), kSlopeBands, shape_q15.begin() + kLowSlopeBand);
+    std::copy_n(zelvo_anr_coefNoiseLongTime.begin() + kSlopeBands, kSlopeBands, shape_q15.begin() + kHighSlopeBand);
+    return shape_q15;
 }
+constexpr std::array<int16_t, kAnrMaxBands> kLongTermShapeQ15 = long_term_shape();
 
 void choose_keep_weights(const AudioAnrState& state, bool vad1, bool vad2, bool smoothed, int16_t* keep_q15)
 {
@@ -218,10 +228,10 @@ void Zelvo_ANR_InterFrameSmooth(const AudioAnrState* state, void* /*work*/, cons
 void Zelvo_ANR_ModifyNoiseLevel(AudioAnrState* state, int32_t ceiling_q15, void* /*work*/)
 {
     for (int b = 0; b < state->bandCount; ++b) {
-        int32_t& level = state->longTermNoise[b];
+        const int32_t level = state->longTermNoise[b];
         const int32_t difference = sub32(state->deliveredNoise[b], level);
-        level = add32(level, mul_round_q31(difference, difference < 0 ? kLongTermFallQ31 : kLongTermRiseQ31));
-        level = std::min(level, scale_q15(long_term_shape_q15(b), ceiling_q15));
+        const int32_t moved = level + times_share(difference, difference < 0 ? kLongTermFallQ31 : kLongTermRiseQ31);
+        state->longTermNoise[b] = std::min(moved, scale_q15(kLongTermShapeQ15[b], ceiling_q15));
     }
 }
 

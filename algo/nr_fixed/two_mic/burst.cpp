@@ -95,7 +95,7 @@ void keep_bins_above_noise(const AudioTmnrState& state, const int32_t* magnitude
 bool broad_and_unvoiced(const AudioTmnrState& state, const int32_t* magnitudes, const int16_t* flags)
 {
     const int bins = state.bins;
-    if (tmnr_sum(flags, 0, bins - 1) * 32768 < kLeastFlaggedShareQ15 * bins ||
+    if (tmnr_sum(flags, {0, bins - 1}) * 32768 < kLeastFlaggedShareQ15 * bins ||
         state.pitch.voicingQ15 > kStrongVoiceQ15) {
         return false;
     }
@@ -124,13 +124,13 @@ void track_talker(AudioTmnrState& state, int32_t sum)
 void count_comb_edges(AudioTmnrState& state, const int16_t* flags)
 {
     int16_t& edges = state.burst.combEdges;
-    if (3 * tmnr_sum(flags, 0, state.bins - 1) <= 2 * state.bins) {
+    if (3 * tmnr_sum(flags, {0, state.bins - 1}) <= 2 * state.bins) {
         edges = 0;
         return;
     }
     for (int k = 0; k + kCombWindow <= kWindBins && edges < kCombEdges; ++k) {
         const int awaited = edges % 2 == 0 ? kCombWindow : 0;
-        edges = add16(edges, tmnr_sum(flags, k, k + kCombWindow - 1) == awaited ? 1 : 0);
+        edges = add16(edges, tmnr_sum(flags, {k, k + kCombWindow - 1}) == awaited ? 1 : 0);
     }
 }
 
@@ -152,7 +152,7 @@ void TMNR_BurstNoiseDetect(AudioTmnrState* state, int16_t* burst, const int16_t*
     }
 
     TmnrBurstState& own = state->burst;
-    const int32_t sum = tmnr_sum(magnitudes, 0, kWindBins - 1);
+    const int32_t sum = tmnr_sum(magnitudes, {0, kWindBins - 1});
     track_talker(*state, sum);
     count_comb_edges(*state, burst);
     const bool onset = own.voicedFrames <= kOnsetFrames && voicing_q15 > kTmnrVoicedQ15;

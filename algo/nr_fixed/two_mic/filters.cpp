@@ -6,8 +6,10 @@
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/kalman.h"
 #include "algo/nr_fixed/two_mic/tmnr_state.h"
+#include "algo/nr_fixed/shared/bin_math.h"
 
 using namespace fix;
+using namespace per_bin;
 
 namespace {
 
@@ -19,6 +21,8 @@ constexpr int32_t kHighestFloorQ8 = 10 * 256;
 constexpr int32_t kWeakBinsTakeQ31 = q31(0.2);
 
 // The low bins' filter of scene class 1.
+constexpr TmnrBins kLowRatioBins = {4, 23};  // 125...720 Hz
+constexpr TmnrBins kLowestRatioBins = {2, 5};  // 60...160 Hz
 constexpr int32_t kMostPauseRatioQ15 = 42597;  // 1.3
 constexpr int16_t kMostNoiseDifferenceQ15 = 6653;
 constexpr int32_t kLeastLowReference = 100000;
@@ -28,22 +32,22 @@ constexpr int32_t kEqualRatioQ15 = qn(1, 15);
 constexpr int16_t kTalkerHoldFrames = 5;
 constexpr int32_t kFirstSavingFrame = 6;
 
+constexpr int32_t kFirstFilteredFrame = 2;  // filter 1 needs the frame before
+constexpr int kReferenceGrowthShift = 2;    // between harmonics it may make a bin up to 12 dB larger
+
+// Parts of bins. Beyond the first, filter 2 has run away; the echo filter learns above the second.
 constexpr int32_t kLargestOutput = 25600000;
 constexpr int32_t kLeastFarEnd = 1500;
 
 struct Work {
     int32_t error[kTmnrSpectrumWords];
     int32_t factorQ31[kTmnrBinWords];
+    int32_t magnitudes[kTmnrBinWords];
     int32_t selection[kHarmSelectionScratchWords];
     int16_t adapt[kTmnrBinWords];
 };
 static_assert(sizeof(Work) <= kTmnrScratchBytes);
 
-void scale_bin(int32_t* bin, int32_t factor_q31)
-{
-    bin[0] = scale_round_q31(bin[0], factor_q31);
-    bin[1] = scale_round_q31(bin[1], factor_q31);
-}
 
 void measure(const int32_t* spectrum, int bins, int32_t* magnitudes)
 {
@@ -65,10 +69,10 @@ void cancel_in_low_bins(AudioTmnrState& state, int32_t* main, const int32_t* sec
     measure(main, kTmnrLowBins, main_magnitudes);
     measure(second, kTmnrLowBins, second_magnitudes);
     tmnr_level_differences(main_magnitudes, second_magnitudes, kTmnrLowBins, difference_q15, work);
-    const auto ratio_q15 = [&](int first, int last) {
-        return divide_q(tmnr_sum(main_magnitudes, first, last), tmnr_sum(second_magnitudes, first, last), 15);
+    const auto ratio_q15 = [&](TmnrBins bins) {
+        return divide_q(tmnr_sum(main_magnitudes, bins), tmnr_sum(second_magnitudes, bins), 15);
     };
-    TMNR_PriMicPreCCF(&state, main, second, difference_q15, ratio_q15(4, 23), ratio_q15(2, 5), kTmnrLowBins, work);
+    TMNR_PriMicPreCCF(&state, main, second, difference_q15, ratio_q15(kLowRatioBins), ratio_q15(kLowestRatioBins), kTmnrLowBins, work);
 }
 
 void count_weak_second_bins(AudioTmnrState& state, const int32_t* second_magnitudes)
@@ -105,16 +109,21 @@ void save_or_restore_blocker(AudioTmnrState& state, int32_t ratio_q15)
 }
 
 // It learns where the talker's harmonics still stand out of the reference.
-void choose_learning_bins(const AudioTmnrState& state, const int32_t* reference_magnitudes, const int16_t* harmonics,
-                          int16_t pitch, Work& work)
+void choose_learning_bins(const AudioTmnrState& state, const int32_t* reference, const int32_t* second_magnitudes,
+                          const int16_t* harmonics, int16_t pitch, Work& work)
 {
-    if (tmnr_goes_by_level(state)) {
-        std::copy_n(harmonics, state.bins, work.adapt);
+    const int16_t bins = state.bins;
+    if (tmnr_goes_by_level(state) || tmnr_sum(harmonics, {0, bins - 1}) == 0) {
+        std::copy_n(harmonics, bins, work.adapt);
         return;
     }
-    AudioCommonHarmSelection(pitch, reference_magnitudes, state.settings.harmonicFactorQ8, work.adapt, state.bins,
-                             work.selection);
-    for (int k = 0; k < state.bins; ++k) {
+    const int32_t* magnitudes = second_magnitudes;
+    if (state.frames >= kFirstFilteredFrame) {
+        measure(reference, bins, work.magnitudes);
+        magnitudes = work.magnitudes;
+    }
+    AudioCommonHarmSelection(pitch, magnitudes, state.settings.harmonicFactorQ8, work.adapt, bins, work.selection);
+    for (int k = 0; k < bins; ++k) {
         work.adapt[k] &= harmonics[k];
     }
 }
@@ -123,16 +132,18 @@ void choose_learning_bins(const AudioTmnrState& state, const int32_t* reference_
 void finish_reference(const AudioTmnrState& state, const int32_t* second, const int16_t* harmonics,
                       const int16_t* speech, const int32_t* factor_q31, int32_t* reference)
 {
-    const bool full_in_noise = tmnr_has(state, kTmnrFullReference);
-    for (int k = 0; k < state.bins; ++k) {
-        int32_t* const bin = reference + 2 * k;
-        if (!full_in_noise || speech[k] != 0) {
-            scale_bin(bin, factor_q31[k]);
-        }
-        const int32_t unfiltered = larger_part(second + 2 * k);
-        if (larger_part(bin) > (harmonics[k] != 0 ? unfiltered : shl32(unfiltered, 2))) {
-            std::copy_n(second + 2 * k, 2, bin);
-        }
+    const int bins = state.bins;
+    const int16_t always_lowered = tmnr_has(state, kTmnrFullReference) ? 0 : 1;
+    for (int k = 0; k < bins; ++k) {
+        const Bin filtered = Bin::of(reference, k);
+        choose((speech[k] | always_lowered) != 0, times_share(filtered, factor_q31[k]), filtered).store(reference, k);
+    }
+    for (int k = 0; k < bins; ++k) {
+        const Bin filtered = Bin::of(reference, k);
+        const Bin unfiltered = Bin::of(second, k);
+        const int growth_shift = harmonics[k] != 0 ? 0 : kReferenceGrowthShift;
+        const bool worse = (filtered.larger_part() - 1) >> growth_shift >= unfiltered.larger_part();
+        choose(worse, unfiltered, filtered).store(reference, k);
     }
 }
 
@@ -147,17 +158,23 @@ void cancel_reference(AudioTmnrState& state, const int32_t* main, const int32_t*
     AudioCommonFiltering(main, sources, filter.tapsQ28, output, kTmnrTaps, state.bins);
     AudioCommonFilterKalman(filter.tapsQ28, filter.uncertaintyQ31, filter.errorPower, kTmnrTaps, sources, output,
                             work.factorQ31, work.adapt, 1, state.bins);
+    const int bins = state.bins;
+    for (int k = 0; k < bins; ++k) {
+        const Bin filtered = Bin::of(output, k);
+        const Bin unfiltered = Bin::of(main, k);
+        const int32_t unfiltered_part = unfiltered.larger_part();
+        const Bin kept = choose(filtered.larger_part() > (never_larger ? unfiltered_part : kLargestOutput), unfiltered, filtered);
+        choose(harmonics[k] == 0, times_share(kept, work.factorQ31[k]), kept).store(output, k);
+    }
+}
+
+// The handset moves, so filter 1 must never be sure of the mouth's path.
+void unsettle_blocker(AudioTmnrState& state, const int16_t* harmonics)
+{
+    const auto reset_q31 = static_cast<uint32_t>(state.settings.uncertaintyResetQ31);
+    uint32_t* const uncertainty_q31 = state.perBin.blocker.uncertaintyQ31;
     for (int k = 0; k < state.bins; ++k) {
-        int32_t* const bin = output + 2 * k;
-        if (larger_part(bin) > (never_larger ? larger_part(main + 2 * k) : kLargestOutput)) {
-            std::copy_n(main + 2 * k, 2, bin);
-        }
-        if (harmonics[k] == 0) {
-            scale_bin(bin, work.factorQ31[k]);
-        } else {
-            // The handset moves, so filter 1 must never be sure of the mouth's path.
-            state.perBin.blocker.uncertaintyQ31[k] = static_cast<uint32_t>(state.settings.uncertaintyResetQ31);
-        }
+        uncertainty_q31[k] = harmonics[k] != 0 ? reset_q31 : uncertainty_q31[k];
     }
 }
 
@@ -215,12 +232,10 @@ void TMNR_PriMicPreCCF(AudioTmnrState* state, int32_t* main, const int32_t* seco
     AudioCommonFilterKalman(filter.lowTapsQ28, filter.lowUncertaintyQ31, filter.lowErrorPower, 1, &second, w.error,
                             w.factorQ31, w.adapt, 0, n);
     for (int k = 0; k < n; ++k) {
-        int32_t* const error = w.error + 2 * k;
-        if (w.adapt[k] != 0) {
-            scale_bin(error, w.factorQ31[k]);
-        }
-        if (power64(error[0], error[1]) < power64(main[2 * k], main[2 * k + 1])) {
-            std::copy_n(error, 2, main + 2 * k);
+        const Bin error = Bin::of(w.error, k);
+        const Bin left = w.adapt[k] != 0 ? times_share(error, w.factorQ31[k]) : error;
+        if (power64(left.re, left.im) < power64(main[2 * k], main[2 * k + 1])) {
+            left.store(main, k);
         }
     }
 }
@@ -235,20 +250,19 @@ void TMNR_FBSS(AudioTmnrState* state, const int32_t* main, const int32_t* second
     const TmnrFilter& blocker = state->perBin.blocker;
     const int32_t* const sources[kTmnrTaps] = {third, main, state->perBin.lastOutput};
     save_or_restore_blocker(*state, ratio_q15);
-    if (state->frames < 2) {
+    if (state->frames < kFirstFilteredFrame) {
         std::copy_n(second, 2 * bins, reference);
-        std::copy_n(second_magnitudes, bins, reference_magnitudes);
     } else {
         AudioCommonFiltering(second, sources, blocker.tapsQ28, reference, kTmnrTaps, bins);
-        measure(reference, bins, reference_magnitudes);
     }
-    choose_learning_bins(*state, reference_magnitudes, harmonics, pitch, w);
+    choose_learning_bins(*state, reference, second_magnitudes, harmonics, pitch, w);
     AudioCommonFilterKalman(blocker.tapsQ28, blocker.uncertaintyQ31, blocker.errorPower, kTmnrTaps, sources, reference,
                             w.factorQ31, w.adapt, 0, bins);
     finish_reference(*state, second, harmonics, speech, w.factorQ31, reference);
 
     cancel_reference(*state, main, reference, harmonics, tmnr_has(*state, kTmnrLimitInEcho) && far_end_active > 0,
                      output, w);
+    unsettle_blocker(*state, harmonics);
     remember_frame(*state, output, reference);
     std::fill_n(output + 2 * bins, 2, 0);
     std::fill_n(reference + 2 * bins, 2, 0);
@@ -273,8 +287,8 @@ void TMNR_SecMicEcKlmProc(AudioTmnrState* state, int32_t* reference, int32_t* fa
     AudioCommonFilterKalman(filter.tapsQ28, filter.uncertaintyQ31, filter.errorPower, 1, &source, w.error, w.factorQ31,
                             w.adapt, 0, bins);
     for (int k = 0; k < bins; ++k) {
-        if (larger_part(w.error + 2 * k) <= larger_part(reference + 2 * k)) {
-            std::copy_n(w.error + 2 * k, 2, reference + 2 * k);
-        }
+        const Bin filtered = Bin::of(w.error, k);
+        const Bin unfiltered = Bin::of(reference, k);
+        choose(filtered.larger_part() <= unfiltered.larger_part(), filtered, unfiltered).store(reference, k);
     }
 }

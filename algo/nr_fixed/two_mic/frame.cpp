@@ -279,9 +279,11 @@ int16_t tmnr_track_pitch(AudioTmnrState& state, int mic, const int32_t* magnitud
 void TMNR_CombineIldHar(const AudioTmnrState* state, const int16_t* near, const int16_t* harmonics,
                         const int16_t* difference_q15, int16_t* speech)
 {
-    const bool near_only = state->sceneClass == kTmnrClass2;
-    for (int k = 0; k < state->bins; ++k) {
-        speech[k] = static_cast<int16_t>(near_only && difference_q15[k] <= kTmnrNearQ15 ? 0 : near[k] | harmonics[k]);
+    const int bins = state->bins;
+    const int32_t least_q15 = state->sceneClass == kTmnrClass2 ? kTmnrNearQ15 + 1 : kMin16;
+    for (int k = 0; k < bins; ++k) {
+        const auto either = static_cast<int16_t>(near[k] | harmonics[k]);
+        speech[k] = difference_q15[k] >= least_q15 ? either : int16_t{0};
     }
 }
 
@@ -289,7 +291,8 @@ int32_t TMNR_CalGainSum(const int16_t* gains_q15, const int16_t* difference_q15)
 {
     int32_t sum_q15 = 0;
     for (int k = 0; k < kGainSumBins; ++k) {
-        sum_q15 += difference_q15[k] > kTmnrNearQ15 ? gains_q15[k] : 0;
+        const int16_t gain_q15 = gains_q15[k];
+        sum_q15 += difference_q15[k] > kTmnrNearQ15 ? gain_q15 : 0;
     }
     return sum_q15;
 }
@@ -300,7 +303,7 @@ void TMNR_CalcGainRatio(AudioTmnrState* state, int16_t* gains_q15)
     const int16_t floor_q15 = state->settings.scene.gainFloorQ15;
     const int16_t largest_q15 = *std::max_element(gains_q15 + kFirstMeanGainBin, gains_q15 + bins + 1);
     const int32_t half_mean_q15 =
-        mul_round_q31(tmnr_sum(gains_q15, kFirstMeanGainBin, bins) - largest_q15, state->gain.meanScaleQ31);
+        mul_round_q31(tmnr_sum(gains_q15, {kFirstMeanGainBin, bins}) - largest_q15, state->gain.meanScaleQ31);
 
     int32_t& frames = state->gain.lowGainFrames;
     frames = half_mean_q15 < floor_q15 ? std::min(frames + 1, kLowGainFrames) : 0;

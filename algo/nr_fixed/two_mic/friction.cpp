@@ -19,10 +19,15 @@ constexpr int kLastPeakBin = 31;
 constexpr int32_t kFarthestProfileQ15 = 42597;  // 1.3, a sum of squares
 constexpr int32_t kMostProfileRiseQ15 = q15(0.05);
 
+constexpr TmnrBins kRumbleBins = {0, 2};      // up to 60 Hz
+constexpr int32_t kEqualRumbleQ15 = qn(1.3, 15);
+constexpr TmnrBins kLowTiltBins = {3, 15};    // 90...470 Hz
+constexpr TmnrBins kHighTiltBins = {32, 63};  // 1...2 kHz
 constexpr int kTiltShift = 12;
 constexpr int32_t kFlatTiltQ15 = qn(2, 15);
-constexpr int32_t kEqualRumbleQ15 = qn(1.3, 15);
-constexpr int32_t kCoherentSumQ15 = qn(15, 15);  // over 33 bins
+constexpr TmnrBins kCoherenceBins = {15, 47};  // 0.5...1.5 kHz
+constexpr int32_t kCoherentSumQ15 = qn(15, 15);
+constexpr TmnrBins kPitchBins = {2, kLastPeakBin};
 constexpr int32_t kMostVoicingQ15 = 4586;        // 0.14
 
 constexpr int32_t kHoldFrames = 200;
@@ -56,16 +61,31 @@ bool never_rises(const Profile& profile_q15)
     return std::ranges::adjacent_find(profile_q15, rises) == profile_q15.end();
 }
 
-// 90...470 Hz against 1...2 kHz, which in a quiet room may be next to nothing.
 bool falls_steeply(const int32_t* magnitudes)
 {
-    const int32_t high = std::max(tmnr_sum(magnitudes, 32, 63, kTiltShift), 1);
-    return divide_q(tmnr_sum(magnitudes, 3, 15, kTiltShift), high, 15) > kFlatTiltQ15;
+    // In a quiet room the upper sum may be next to nothing.
+    const int32_t high = std::max(tmnr_sum(magnitudes, kHighTiltBins, kTiltShift), 1);
+    return divide_q(tmnr_sum(magnitudes, kLowTiltBins, kTiltShift), high, 15) > kFlatTiltQ15;
 }
 
 bool rumbles_more(const int32_t* magnitudes, const int32_t* other)
 {
-    return divide_q(tmnr_sum(magnitudes, 0, 2), tmnr_sum(other, 0, 2), 15) > kEqualRumbleQ15;
+    return divide_q(tmnr_sum(magnitudes, kRumbleBins), tmnr_sum(other, kRumbleBins), 15) > kEqualRumbleQ15;
+}
+
+bool rubs_main(const int32_t* main, const int32_t* second)
+{
+    return rumbles_more(main, second) && falls_steeply(main) &&
+           looks_like_friction(profile_of(main, kFirstProfileBin - 1));
+}
+
+bool rubs_second(const int32_t* main, const int32_t* second)
+{
+    if (!rumbles_more(second, main) || !falls_steeply(second)) {
+        return false;
+    }
+    const Profile profile_q15 = profile_of(second, kFirstProfileBin);
+    return looks_like_friction(profile_q15) && never_rises(profile_q15);
 }
 
 void hold(int32_t& frames, bool found)
@@ -80,14 +100,10 @@ void TMNR_DetMicFriction(AudioTmnrState* state, const int32_t* main, const int32
 {
     TmnrFriction& friction = state->friction;
     const int32_t voicing_q15 = state->pitch.voicingQ15;
-    const bool incoherent = tmnr_sum(state->perBin.coherenceQ15, 15, 47) < kCoherentSumQ15;
-    const bool unpitched = voicing_q15 <= kMostVoicingQ15 && tmnr_sum(harmonics, 2, kLastPeakBin) == 0;
-    hold(friction.mainHoldFrames, incoherent && unpitched && rumbles_more(main, second) && falls_steeply(main) &&
-                                      looks_like_friction(profile_of(main, kFirstProfileBin - 1)));
-
-    const Profile second_q15 = profile_of(second, kFirstProfileBin);
-    hold(friction.secondHoldFrames, incoherent && rumbles_more(second, main) && falls_steeply(second) &&
-                                        looks_like_friction(second_q15) && never_rises(second_q15));
+    const bool incoherent = tmnr_sum(state->perBin.coherenceQ15, kCoherenceBins) < kCoherentSumQ15;
+    const bool unpitched = voicing_q15 <= kMostVoicingQ15 && tmnr_sum(harmonics, kPitchBins) == 0;
+    hold(friction.mainHoldFrames, incoherent && unpitched && rubs_main(main, second));
+    hold(friction.secondHoldFrames, incoherent && rubs_second(main, second));
 
     friction.voicedFrames = voicing_q15 > kTmnrVoicedQ15 ? add32(friction.voicedFrames, 1) : 0;
     if (far_end_active == 0 && friction.voicedFrames > kVoicedFramesOfTalker) {

@@ -7,8 +7,10 @@
 #include "algo/common/fixed/fixed.h"
 #include "algo/nr_fixed/shared/coherence.h"
 #include "algo/nr_fixed/two_mic/tmnr_state.h"
+#include "algo/nr_fixed/shared/bin_math.h"
 
 using namespace fix;
+using namespace per_bin;
 
 namespace {
 
@@ -40,11 +42,10 @@ void gains_of_snrs(const AudioTmnrState& state, const int32_t* prior_q15, const 
     gains_q15[state.bins] = gains_q15[state.bins - 1];
 }
 
-void apply(const int16_t* gains_q15, int16_t floor_q15, const int32_t* spectrum, int bins, int32_t* out)
+void apply(const int16_t* gains_q15, int16_t floor_q15, const int32_t* __restrict spectrum, int bins, int32_t* __restrict out)
 {
     for (int k = 0; k < bins; ++k) {
-        const int32_t gain_q15 = std::max(gains_q15[k], floor_q15);
-        scale_bin_q15(spectrum + 2 * k, gain_q15, out + 2 * k);
+        times_gain(Bin::of(spectrum, k), std::max<int32_t>(gains_q15[k], floor_q15)).store(out, k);
     }
 }
 
@@ -61,12 +62,20 @@ void rectify(const AudioTmnrState& state, HarmonicWork& work)
     AudioCommonRealfft(samples, state.fftLength, work.transform);
 }
 
-// The mean power of the weighted harmonics and of what the speech has beside them.
-int64_t restored_power(const int32_t* speech, const int32_t* rectified, int32_t weight_q13)
+// The mean power of the weighted harmonics and of what the speech has beside them. Overwrites both spectra.
+void restored_powers(HarmonicWork& work, int bins, int32_t weight_q13, int64_t* powers)
 {
-    const int32_t re = scale_round_q15(rectified[0], 4 * weight_q13);
-    const int32_t im = scale_round_q15(rectified[1], 4 * weight_q13);
-    return (power64(re, im) >> 1) + (power64(sub32(speech[0], re), sub32(speech[1], im)) >> 1);
+    for (int i = 0; i < 2 * bins; ++i) {
+        work.rectified[i] = scale_round_q15(work.rectified[i], 4 * weight_q13);
+    }
+    for (int i = 0; i < 2 * bins; ++i) {
+        work.speech[i] = sub32(work.speech[i], work.rectified[i]);
+    }
+    for (int k = 0; k < bins; ++k) {
+        const Bin harmonic = Bin::of(work.rectified, k);
+        const Bin rest = Bin::of(work.speech, k);
+        powers[k] = (power64(harmonic.re, harmonic.im) >> 1) + (power64(rest.re, rest.im) >> 1);
+    }
 }
 
 void follow_frame_gain(AudioTmnrState& state, int32_t now_q15)
@@ -109,11 +118,11 @@ void TMNR_DDA(const AudioTmnrState* state, const int32_t* magnitudes, const int3
     AudioCommonVecvec2iLdivideQ(state->perBin.speech, noise, 15, bins, last_q15);
     const int32_t alpha_q31 = pause == 1 ? settings.pauseAlphaQ31 : settings.speechAlphaQ31;
     for (int k = 0; k < bins; ++k) {
-        const int32_t now_q15 = sub32(ratio_q15[k], kMax16);
-        const int32_t past_q15 = scale_round_q31(sub32(last_q15[k], now_q15), std::min(alpha_q31, most_alpha_q31[k]));
-        const int32_t speech_q15 = std::max(add32(now_q15, past_q15), kLeastPriorRatioQ15);
-        prior_q15[k] = scale_q15(speech_q15, speech_q15);
-        posterior_q15[k] = scale_q15(ratio_q15[k], ratio_q15[k]);
+        const int32_t now_q15 = ratio_q15[k] - kMax16;
+        const int32_t past_q15 = times_share(sub32(last_q15[k], now_q15), std::min(alpha_q31, most_alpha_q31[k]));
+        const int32_t speech_q15 = std::max(now_q15 + past_q15, kLeastPriorRatioQ15);
+        prior_q15[k] = squared_q15(speech_q15);
+        posterior_q15[k] = squared_q15(ratio_q15[k]);
     }
     gains_of_snrs(*state, prior_q15, posterior_q15, gains_q15, work);
 }
@@ -127,10 +136,12 @@ void TMNR_HEM(const AudioTmnrState* state, const int32_t* spectrum, const int32_
     apply(gains_q15, 0, spectrum, bins + 1, w.speech);
     rectify(*state, w);
 
+    int64_t powers[kTmnrWideBins];
+    restored_powers(w, bins, tuning.harmonicWeightQ13, powers);
     int32_t* const snr_q15 = w.transform;
     int32_t* const noise_power = w.transform + bins;
     for (int k = 0; k < bins; ++k) {
-        const int64_t power = restored_power(w.speech + 2 * k, w.rectified + 2 * k, tuning.harmonicWeightQ13);
+        const int64_t power = powers[k];
         const int64_t divisor = int64_t{noise[k]} * noise[k];
         const int headroom = headroom64(power | divisor);
         snr_q15[k] = high32(power << headroom);

@@ -12,10 +12,9 @@ using namespace fix;
 
 namespace {
 
-// The whole frame, from 125 Hz to 1.5 and to 2.1 kHz.
-constexpr int kFirstBin = 4;
-constexpr int kLastDifferenceBin = 47;
-constexpr int kLastRatioBin = 67;
+// The whole frame.
+constexpr TmnrBins kDifferenceBins = {4, 47};  // 125 Hz...1.5 kHz
+constexpr TmnrBins kRatioBins = {4, 67};  // 125 Hz...2.1 kHz
 constexpr int32_t kMostPauseActivityQ15 = 3276;        // 0.1, by the AGC
 constexpr int32_t kPauseDifferenceTakeQ31 = 21474837;  // 0.01
 constexpr int32_t kRatioTakeQ31 = q31(0.1);
@@ -34,9 +33,8 @@ constexpr int kPauseFollowShift = 3;
 constexpr int kSpeechFollowShift = 8;
 constexpr int16_t kFramesBeforeHold = 3;
 
-// Reliability, from 280 Hz to 2.1 kHz: none at a difference of 4 dB, full at 6 dB.
-constexpr int kFirstReliabilityBin = 9;
-constexpr int kLastReliabilityBin = 68;
+// Reliability: none at a difference of 4 dB, full at 6 dB.
+constexpr TmnrBins kReliabilityBins = {9, 68};  // 280 Hz...2.1 kHz
 constexpr int32_t kClearVoiceQ15 = q15(0.18);
 constexpr int32_t kLongTermKeepQ31 = q31(0.9);
 constexpr int32_t kSpeechKeepQ31 = 1503238553;  // 0.7
@@ -53,6 +51,8 @@ constexpr int16_t kOneSourceQ15 = q15(0.8);
 constexpr int32_t kFarthestFromSpeechQ15 = q15(0.6);
 
 // AudioTmnrCombineCohIldVAD
+constexpr int kFirstUnevenNarrowBin = 96;  // 3 kHz
+constexpr int kFirstUnevenWideBin = 160;  // 5 kHz
 constexpr int kUnevenBins = 32;
 constexpr int32_t kUnevenQ15 = q15(0.8);
 constexpr int16_t kCoherentQ15 = q15(0.4);
@@ -84,17 +84,41 @@ int16_t follow_difference(int16_t tracker_q15, int16_t difference_q15, int16_t k
     return static_cast<int16_t>(difference_q15 + (((tracker_q15 - difference_q15) * keep_q15 + 0x4000) >> 15));
 }
 
-bool nearer_to_speech(int32_t difference_q15, int32_t noise_q15, int32_t speech_q15)
-{
-    const int32_t way_q15 = speech_q15 - difference_q15;
-    const int32_t span_q15 = std::max(speech_q15 - noise_q15, 1);
-    // The division's own error can decide only where the quotient is within a digit or two of the limit.
-    const int64_t excess_q30 = int64_t{way_q15} * 32768 - int64_t{kFarthestFromSpeechQ15} * span_q15;
-    bool near = excess_q30 < 0;
-    if (std::abs(excess_q30) <= 2 * span_q15) {
-        near = divide_q(way_q15, span_q15, 15) < kFarthestFromSpeechQ15;
+// How far a difference is from the talker's, and how far that of noise is.
+struct Way {
+    Way(int32_t difference_q15, int32_t noise_q15, int32_t speech_q15)
+        : partQ15(speech_q15 - difference_q15), wholeQ15(std::max(speech_q15 - noise_q15, 1))
+    {
     }
-    return difference_q15 < noise_q15 ? noise_q15 >= speech_q15 : near;
+    // Below 0 for a part that is short enough.
+    int32_t excess_q30() const { return std::max(partQ15, 0) * 32768 - kFarthestFromSpeechQ15 * wholeQ15; }
+    // Only this near the limit can the division's own error decide.
+    bool close_call() const { return std::abs(excess_q30()) <= 2 * wholeQ15; }
+
+    int32_t partQ15;
+    int32_t wholeQ15;
+};
+
+void flag_near_bins(const int16_t* difference_q15, const int16_t* noise_q15, const int16_t* speech_q15, int bins,
+                    int16_t* near)
+{
+    const auto flag = [=](int k, bool short_way) {
+        const bool beyond_noise = difference_q15[k] < noise_q15[k];
+        const bool trackers_crossed = noise_q15[k] >= speech_q15[k];
+        near[k] = (beyond_noise & trackers_crossed) | (!beyond_noise & short_way) ? kMax16 : int16_t{0};
+    };
+    int close_calls = 0;
+    for (int k = 0; k < bins; ++k) {
+        const Way way(difference_q15[k], noise_q15[k], speech_q15[k]);
+        flag(k, way.excess_q30() < 0);
+        close_calls += way.close_call() ? 1 : 0;
+    }
+    for (int k = 0; close_calls > 0; ++k) {
+        if (const Way way(difference_q15[k], noise_q15[k], speech_q15[k]); way.close_call()) {
+            flag(k, divide_q(way.partQ15, way.wholeQ15, 15) < kFarthestFromSpeechQ15);
+            --close_calls;
+        }
+    }
 }
 
 // The mean distance from the mean, over the mean.
@@ -116,7 +140,7 @@ int32_t unevenness_q15(const int32_t* values)
 void tmnr_level_differences(const int32_t* main, const int32_t* second, int n, int16_t* difference_q15, int32_t* work)
 {
     for (int k = 0; k < n; ++k) {
-        work[k] = sub32(main[k], second[k]);
+        work[k] = main[k] - second[k];
         work[n + k] = add32(main[k], second[k]);
     }
     AudioCommonVecvec2sLdivideQ(work, work + n, 15, n, difference_q15);
@@ -150,12 +174,12 @@ int32_t TMNR_CalcMagILD(AudioTmnrState* state, const AudioCommonState* common, c
 {
     TmnrLevels& level = state->level;
     if (common->agcWord.correlationQ15 <= kMostPauseActivityQ15) {
-        const int32_t now_q15 = difference_of_q15(tmnr_sum(main, kFirstBin, kLastDifferenceBin),
-                                                  tmnr_sum(second, kFirstBin, kLastDifferenceBin));
+        const int32_t now_q15 = difference_of_q15(tmnr_sum(main, kDifferenceBins),
+                                                  tmnr_sum(second, kDifferenceBins));
         level.pauseDifferenceQ15 = follow(level.pauseDifferenceQ15, now_q15, kPauseDifferenceTakeQ31);
     }
-    const int32_t main_sum = tmnr_sum(main, kFirstBin, kLastRatioBin);
-    const int32_t ratio_now_q15 = divide_q(main_sum, tmnr_sum(second, kFirstBin, kLastRatioBin), 15);
+    const int32_t main_sum = tmnr_sum(main, kRatioBins);
+    const int32_t ratio_now_q15 = divide_q(main_sum, tmnr_sum(second, kRatioBins), 15);
     level.ratioQ15 = state->frames == 1 ? ratio_now_q15 : follow(level.ratioQ15, ratio_now_q15, kRatioTakeQ31);
     TMNR_HSNRJudge(state, level.ratioQ15, main_sum);
 
@@ -174,8 +198,8 @@ int32_t TMNR_CalcMagILD(AudioTmnrState* state, const AudioCommonState* common, c
 int16_t TMNR_CalcILDReliability(AudioTmnrState* state, const int32_t* main, const int32_t* second)
 {
     TmnrLevels& level = state->level;
-    const int32_t main_sum = tmnr_sum(main, kFirstReliabilityBin, kLastReliabilityBin);
-    const int32_t second_sum = tmnr_sum(second, kFirstReliabilityBin, kLastReliabilityBin);
+    const int32_t main_sum = tmnr_sum(main, kReliabilityBins);
+    const int32_t second_sum = tmnr_sum(second, kReliabilityBins);
     if (state->frames == 1) {
         level.longTerm = level.speechMain = main_sum;
         level.speechSecond = second_sum;
@@ -218,15 +242,13 @@ void AudioTmnrCalcIldVad(AudioTmnrState* state, const int16_t* difference_q15, i
         const int16_t followed_q15 = follow_difference(speech_q15[k], difference_q15[k], coherence_q15[k]);
         speech_q15[k] = coherence_q15[k] > one_source_q15 ? followed_q15 : speech_q15[k];
     }
-    for (int k = 0; k < bins; ++k) {
-        near[k] = nearer_to_speech(difference_q15[k], noise_q15[k], speech_q15[k]) ? kMax16 : int16_t{0};
-    }
+    flag_near_bins(difference_q15, noise_q15, speech_q15, bins, near);
 }
 
 int32_t AudioTmnrCombineCohIldVAD(AudioTmnrState* state, const int32_t* weights_q31, const int16_t* first,
                                   const int16_t* second, int16_t* out, int32_t* work)
 {
-    const int first_bin = state->bins > kTmnrNarrowBins ? 160 : 96;  // from 5 or from 3 kHz
+    const int first_bin = state->bins > kTmnrNarrowBins ? kFirstUnevenWideBin : kFirstUnevenNarrowBin;
     for (int i = 0; i < kUnevenBins; ++i) {
         work[i] = mul_round_q31(first[first_bin + i] * 65536, weights_q31[first_bin + i]);
     }

@@ -7,8 +7,10 @@
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/frame_ops.h"
 #include "algo/nr_fixed/two_mic/tmnr_state.h"
+#include "algo/nr_fixed/shared/bin_math.h"
 
 using namespace fix;
+using namespace per_bin;
 
 namespace {
 
@@ -32,7 +34,9 @@ constexpr int kLowLevelBins = 24;
 constexpr int16_t kSceneLowNearQ15 = q15(0.4);  // 7.4 dB
 constexpr int32_t kCoveredWeakBins = 6;
 
-// A steady rumble is loud at 30...340 Hz, and changes little at 600...900 Hz.
+// A steady rumble is loud in the first stretch, and changes little in the second.
+constexpr TmnrBins kRumbleBins = {1, 11};  // 30...340 Hz
+constexpr TmnrBins kFluxBins = {19, 29};  // 600...900 Hz
 constexpr int kSumShift = 6;
 constexpr int32_t kLeastRumble = 3000;
 constexpr int32_t kRumbleKeepQ31 = q31(0.9);
@@ -69,14 +73,15 @@ void estimate_presence(AudioTmnrState& state, const int32_t* magnitudes, Presenc
     const TmnrSettings& settings = state.settings;
     int32_t* const ratio_q15 = work.words;
     AudioCommonVecvec2iLdivideQ(magnitudes, state.perBin.slowNoise, 15, bins, ratio_q15);
+    const int32_t share_q31 = settings.presenceShareQ31;
     const int32_t largest_q15 = kLargestExponentQ15 - settings.presenceLogRestQ15;
     for (int k = 0; k < bins; ++k) {
-        const int32_t exponent_q15 = scale_round_q31(scale_q15(ratio_q15[k], ratio_q15[k]), settings.presenceShareQ31);
+        const int32_t exponent_q15 = times_share(squared_q15(ratio_q15[k]), share_q31);
         work.exponentQ16[k] = 2 * std::min(exponent_q15, largest_q15);
     }
     AudioCommonVecExpoQs(work.oddsQ15, work.exponentQ16, bins, 15);
     for (int k = 0; k < bins; ++k) {
-        work.oddsQ15[k] = scale_round_q15(work.oddsQ15[k], kPriorOddsQ15);
+        work.oddsQ15[k] = times_gain(work.oddsQ15[k], kPriorOddsQ15);
         work.words[k] = work.oddsQ15[k] + qn(1, 15);
     }
     AudioCommonVecvec2sLdivideQ(work.oddsQ15, work.words, 15, bins, work.presenceQ15);
@@ -95,10 +100,11 @@ void cap_lasting_presence(AudioTmnrState& state, int32_t low_level_half_db, int1
     if (countdown > 0) {
         return;
     }
-    for (int k = 0; k < state.bins; ++k) {
-        if (state.perBin.presenceQ15[k] > kPresenceCapQ15) {
-            presence_q15[k] = std::min(presence_q15[k], kPresenceCapQ15);
-        }
+    const int bins = state.bins;
+    const int16_t* const lasting_q15 = state.perBin.presenceQ15;
+    for (int k = 0; k < bins; ++k) {
+        const int16_t cap_q15 = lasting_q15[k] > kPresenceCapQ15 ? kPresenceCapQ15 : kMax16;
+        presence_q15[k] = std::min(presence_q15[k], cap_q15);
     }
 }
 
@@ -107,10 +113,16 @@ void choose_weights(AudioTmnrState& state, const int16_t* presence_q15, const in
     const bool wind_on = tmnr_has(state, kTmnrWind);
     const int bins = wind_on && state.wind.active != 0 ? kWindBins : state.bins;
     const int16_t least_q15 = state.settings.noiseKeepQ15;
+    const int16_t rest_q15 = sub16(kMax16, least_q15);
+    int16_t* const keep_q15 = state.perBin.noiseKeepQ15;
     for (int k = 0; k < bins; ++k) {
-        const bool frozen = harmonics[k] == 1 || (wind_on && k < kWindBins && windy[k] == 1);
-        state.perBin.noiseKeepQ15[k] =
-            frozen ? kMax16 : add16(least_q15, mul_round_q15(sub16(kMax16, least_q15), presence_q15[k]));
+        const int16_t by_presence_q15 = add16(least_q15, mul_round_q15(rest_q15, presence_q15[k]));
+        keep_q15[k] = harmonics[k] == 1 ? kMax16 : by_presence_q15;
+    }
+    if (wind_on) {
+        for (int k = 0; k < kWindBins; ++k) {
+            keep_q15[k] = windy[k] == 1 ? kMax16 : keep_q15[k];
+        }
     }
 }
 
@@ -119,10 +131,12 @@ void track_bias(AudioTmnrState& state, int32_t* ratio_q13)
     const TmnrVectors& v = state.perBin;
     AudioCommonVecvec2iLdivideQ(v.outputMagnitude, v.referenceMagnitude, 13, state.bins, ratio_q13);
     const bool tuned = tmnr_has(state, kTmnrTunedBiasKeep);
+    const int16_t usual_keep_q15 = tuned ? state.settings.biasKeepQ15 : kUsualBiasKeepQ15;
+    const int16_t frozen_keep_q15 = tuned ? kMax16 : kUsualBiasKeepQ15;
+    const int32_t cap_q13 = state.settings.biasCapQ13;
     for (int k = 0; k < state.bins; ++k) {
-        const int16_t tuned_keep_q15 = v.noiseKeepQ15[k] < kFrozenBelowKeepQ15 ? kMax16 : state.settings.biasKeepQ15;
-        v.biasQ13[k] = smooth_q15(v.biasQ13[k], std::min(ratio_q13[k], state.settings.biasCapQ13),
-                                  tuned ? tuned_keep_q15 : kUsualBiasKeepQ15);
+        const int16_t keep_q15 = v.noiseKeepQ15[k] < kFrozenBelowKeepQ15 ? frozen_keep_q15 : usual_keep_q15;
+        v.biasQ13[k] = smoothed(v.biasQ13[k], std::min(ratio_q13[k], cap_q13), keep_q15);
     }
 }
 
@@ -150,8 +164,9 @@ void TMNR_HendrixNoiseEst(AudioTmnrState* state, const int32_t* magnitudes, cons
     choose_weights(*state, w.presenceQ15, harmonics, windy);
 
     const int32_t weight_q15 = state->sceneClass == kTmnrClass1 ? state->settings.sceneNoiseInputQ15 : kMax16;
-    for (int k = 0; k < state->bins; ++k) {
-        w.words[k] = k < kSceneInputBins ? scale_round_q15(magnitudes[k], weight_q15) : magnitudes[k];
+    std::copy_n(magnitudes, state->bins, w.words);
+    for (int k = 0; k < kSceneInputBins; ++k) {
+        w.words[k] = times_gain(w.words[k], weight_q15);
     }
     AudioCommonVecSmoothByFrm(state->perBin.slowNoise, w.words, state->perBin.noiseKeepQ15, state->bins);
 }
@@ -164,9 +179,9 @@ int32_t TMNR_Bias(AudioTmnrState* state, const void*, const int32_t* reference_m
     track_bias(*state, work);
     const int32_t weight_q15 = class1 ? state->settings.sceneReferenceQ15 : kMax16;
     for (int k = 0; k < state->bins; ++k) {
-        v.noise[k] = sat32((int64_t{reference_magnitudes[k]} * scale_round_q15(v.biasQ13[k], weight_q15)) >> 13);
+        v.noise[k] = scale_q(reference_magnitudes[k], times_gain(v.biasQ13[k], weight_q15), 13);
     }
-    state->noise.lowLevelHalfDb = AudioCommon10xlog10Sq(tmnr_sum(v.noise, 0, kLowLevelBins - 1), kTmnrExponent) >> 14;
+    state->noise.lowLevelHalfDb = AudioCommon10xlog10Sq(tmnr_sum(v.noise, {0, kLowLevelBins - 1}), kTmnrExponent) >> 14;
     if (class1) {
         ignore_reference_in_speech(*state, difference_q15, near);
     }
@@ -182,8 +197,8 @@ int32_t TMNR_Bias(AudioTmnrState* state, const void*, const int32_t* reference_m
 void TMNR_BGNC(AudioTmnrState* state, const int32_t* reference_magnitudes)
 {
     TmnrNoiseState& noise = state->noise;
-    const int32_t low_sum = tmnr_sum(reference_magnitudes, 1, 11, kSumShift);
-    const int32_t mid_sum = tmnr_sum(reference_magnitudes, 19, 29, kSumShift);
+    const int32_t low_sum = tmnr_sum(reference_magnitudes, kRumbleBins, kSumShift);
+    const int32_t mid_sum = tmnr_sum(reference_magnitudes, kFluxBins, kSumShift);
     const int32_t before = low_sum < kLeastRumble ? low_sum : noise.rumble;
     noise.rumble = std::max(low_sum, blend_q31(before, low_sum, kRumbleKeepQ31));
     noise.flux = add32(noise.flux, abs32(sub32(mid_sum, noise.lastMidSum)));
@@ -204,7 +219,7 @@ void TMNR_SLE(const AudioTmnrState* state, const int32_t* magnitudes, int16_t* g
 {
     HarmonicWork& w = *reinterpret_cast<HarmonicWork*>(work);
     for (int k = 0; k < kTmnrLowBins; ++k) {
-        w.speech[k] = scale_round_q15(magnitudes[k], gains_q15[k]);
+        w.speech[k] = times_gain(magnitudes[k], gains_q15[k]);
     }
     AudioCommonHarmSelection(pitch, w.speech, state->settings.harmonicFactorQ8, w.harmonics, kTmnrLowBins, w.selection);
     for (int k = 0; k < kTmnrLowBins; ++k) {

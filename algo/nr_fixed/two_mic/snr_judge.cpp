@@ -11,9 +11,8 @@ using namespace fix;
 
 namespace {
 
-constexpr int kLastLevelBin = 63;  // levels are sums up to 2 kHz
-constexpr int kFirstHarmonicBin = 12;
-constexpr int kLastHarmonicBin = 123;
+constexpr TmnrBins kLevelBins = {0, 63};  // up to 2 kHz
+constexpr TmnrBins kHarmonicBins = {12, 123};  // 375 Hz...3.8 kHz
 constexpr int kMostChanceHarmonics = 5;
 constexpr int32_t kNearSumQ15 = qn(0.05 * 64, 15);
 constexpr int16_t kMostSpeechFrames = 32766;
@@ -32,12 +31,12 @@ void track_speech_level(AudioTmnrState& state, bool other_voices, const int32_t*
                         const int16_t* difference_q15)
 {
     TmnrJudge& judge = state.judge;
-    const bool pitched = tmnr_sum(harmonics, kFirstHarmonicBin, kLastHarmonicBin) > kMostChanceHarmonics ||
+    const bool pitched = tmnr_sum(harmonics, kHarmonicBins) > kMostChanceHarmonics ||
                          (state.pitch.upperFlagged == 1 && state.rateFlag == 1);
     if (!pitched || state.pitch.voicingQ15 <= kTmnrUnvoicedQ15) {
         judge.speechFrame = 0;
-    } else if (!other_voices || tmnr_sum(difference_q15, 0, kLastLevelBin) > kNearSumQ15) {
-        const int32_t level = tmnr_sum(magnitudes, 0, kLastLevelBin);
+    } else if (!other_voices || tmnr_sum(difference_q15, kLevelBins) > kNearSumQ15) {
+        const int32_t level = tmnr_sum(magnitudes, kLevelBins);
         judge.speechLevel = judge.speechFrames == 0 ? level : blend_q31(judge.speechLevel, level, kSpeechKeepQ31);
         judge.speechFrames = std::min(add16(judge.speechFrames, 1), kMostSpeechFrames);
         judge.speechFrame = 1;
@@ -47,7 +46,7 @@ void track_speech_level(AudioTmnrState& state, bool other_voices, const int32_t*
 void track_snr(AudioTmnrState& state, const int32_t* residual)
 {
     TmnrJudge& judge = state.judge;
-    const int32_t level = tmnr_sum(residual, 0, kLastLevelBin);
+    const int32_t level = tmnr_sum(residual, kLevelBins);
     if (judge.speechFrames == 1) {
         judge.noiseLevel = level;
     }

@@ -91,10 +91,10 @@ TEST(TmnrDirection, TheBeamDependsOnReliabilitySnrAndScene)
         stage.s.judge.smoothedDbQ11 = c.snrDb << 11;
         stage.s.sceneClass = c.scene;
         EXPECT_EQ(TMNR_BFVad(&stage.s, nullptr, nullptr, c.outsideQ15, in_beam), 0);
-        EXPECT_EQ(tmnr_sum(in_beam, 0, 128), 0);
+        EXPECT_EQ(tmnr_sum(in_beam, {0, 128}), 0);
         EXPECT_EQ(TMNR_BFVad(&stage.s, nullptr, nullptr, c.insideQ15, in_beam), 1);
         // The bins' own sines are all 0.
-        EXPECT_EQ(tmnr_sum(in_beam, 0, 128), c.reliabilityQ15 > q15(0.8) ? 129 - 55 : 129);
+        EXPECT_EQ(tmnr_sum(in_beam, {0, 128}), c.reliabilityQ15 > q15(0.8) ? 129 - 55 : 129);
     }
 
     // The lower end of a full beam stays where it is.

@@ -8,6 +8,7 @@
 
 #include <array>
 #include <cstdint>
+#include <numeric>
 
 #include "algo/fixed_frame/common_state.h"
 #include "algo/fixed_frame/idioms.h"
@@ -296,22 +297,24 @@ inline bool tmnr_goes_by_level(const AudioTmnrState& state)
     return tmnr_has(state, kTmnrSceneRules) && state.sceneClass == kTmnrClass1 && state.level.pauseDifferenceQ15 > 0;
 }
 
-// Of x[first] ... x[last], clamped.
-inline int32_t tmnr_sum(const int32_t* x, int first, int last, int shift = 0)
+// A stretch of bins, with both its ends.
+struct TmnrBins {
+    int first;
+    int last;
+};
+
+// Clamped.
+inline int32_t tmnr_sum(const int32_t* x, TmnrBins bins, int shift = 0)
 {
     int64_t sum = 0;
-    for (int k = first; k <= last; ++k) {
+    for (int k = bins.first; k <= bins.last; ++k) {
         sum += x[k] >> shift;
     }
     return fix::sat32(sum);
 }
-inline int32_t tmnr_sum(const int16_t* x, int first, int last)
+inline int32_t tmnr_sum(const int16_t* x, TmnrBins bins)
 {
-    int32_t sum = 0;
-    for (int k = first; k <= last; ++k) {
-        sum += x[k];
-    }
-    return sum;
+    return std::accumulate(x + bins.first, x + bins.last + 1, 0);
 }
 
 TmnrSettings tmnr_settings_of(const TmnrTuning& tuning);

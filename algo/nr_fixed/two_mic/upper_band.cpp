@@ -74,7 +74,7 @@ int32_t TMNR_GainAdjust_HighBin(const AudioTmnrState* state, const int32_t* spec
         gains_q15[b] = std::min(sat16(limit_q15), std::max(gains_q15[b], kLeastBandGainQ15));
     }
     if (state->upper.band.averagingOn == 1) {
-        const int16_t mean_q15 = sat16(tmnr_sum(gains_q15, 0, kLimitedBands - 1) / kLimitedBands);
+        const int16_t mean_q15 = sat16(tmnr_sum(gains_q15, {0, kLimitedBands - 1}) / kLimitedBands);
         for (int b = kFirstAveragedGain; b < kHighBands; ++b) {
             gains_q15[b] = std::min(gains_q15[b], mean_q15);
         }

@@ -13,14 +13,14 @@ using namespace fix;
 
 namespace {
 
-constexpr int kLastBin = kWindBins - 1;
+constexpr TmnrBins kAllBins = {0, kWindBins - 1};
 constexpr int16_t kHarmonicTopBin = 16;
 constexpr int kVoicedHarmonics = 6;
 constexpr int16_t kLeastCoherentQ15 = q15(0.4);
 constexpr int kSumShift = 6;
 
 // A region has its root below 310 Hz, and a weak one must fill that.
-constexpr int kLastRootBin = 9;
+constexpr TmnrBins kRootBins = {0, 9};
 constexpr int kFullRootBins = 6;
 constexpr int32_t kWeakDbQ15 = db_q15(-30);
 
@@ -67,8 +67,8 @@ struct Microphone {
     const int32_t* magnitudes;
     int16_t* harmonics;
 
-    int region_bins() const { return tmnr_sum(region.bins, 0, kLastBin); }
-    int harmonic_bins() const { return tmnr_sum(harmonics, 0, kLastBin); }
+    int region_bins() const { return tmnr_sum(region.bins, kAllBins); }
+    int harmonic_bins() const { return tmnr_sum(harmonics, kAllBins); }
     WindLevelHistory history() const { return {region.levelsDbQ15[0], region.levelsDbQ15[1], region.levelsDbQ15[2]}; }
 };
 
@@ -131,11 +131,11 @@ void find_burst(Gust& g, const AudioCommonState& common, int16_t* burst)
 void prune_regions(Gust& g)
 {
     TmnrWindState& wind = g.state.wind;
-    const int root_bins = tmnr_sum(wind.main.bins, 0, kLastRootBin);
+    const int root_bins = tmnr_sum(wind.main.bins, kRootBins);
     if (root_bins == 0 || (root_bins < kFullRootBins && wind.main.levelDbQ15 < kWeakDbQ15)) {
         std::ranges::fill(wind.main.bins, int16_t{0});
     }
-    if (tmnr_sum(wind.second.bins, 0, kLastRootBin) == 0) {
+    if (tmnr_sum(wind.second.bins, kRootBins) == 0) {
         std::ranges::fill(wind.second.bins, int16_t{0});
     }
     wind.holdFrames = wind.active == 1 ? kHoldFrames : sat16(std::max(wind.holdFrames - 1, 0));
