@@ -1,6 +1,7 @@
 // Follows the noise that the reducer leaves. The floor of each Bark band is quick to
 // fall and slow to rise, and stands still during speech and echo.
 #include <algorithm>
+#include <span>
 
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/common_state.h"
@@ -28,7 +29,9 @@ constexpr int kTopBinsLeftOutBehindAnr = 15;
 // The start, in frames.
 constexpr uint32_t kAveragedFrames = 4;
 constexpr uint32_t kGuessedFrames = 9;
-constexpr int32_t kLeastGuess = 1000;
+constexpr int kFirstGuessBin = 10;
+constexpr int kGuessStretchBins = 50;  // the last of each doesn't count
+constexpr int32_t kLeastGuess = 1000;  // magnitudes
 constexpr int32_t kMostGuess = 8000;
 
 // Rising. A band twice its floor is taken for speech until it has stayed there for 40 frames.
@@ -37,16 +40,16 @@ constexpr int kPauseFramesForRise = 3;
 constexpr int kMostRiseFrames = 100;
 constexpr int32_t kLouderStep = 5;
 constexpr int32_t kLouderScoreOfNoise = 200;
-constexpr int32_t kRiseKeepQ31 = 0x799a0000;  // 0.95
-constexpr int32_t kRiseTakeQ31 = 0x06660000;
+constexpr int32_t kRiseKeepQ31 = q15(0.95) << 16;
+constexpr int32_t kRiseTakeQ31 = q15(0.05) << 16;
 constexpr int32_t kRiseFromZero = 1024;
 
 // Falling, after so many frames below the floor.
 constexpr int32_t kQuieterFramesForHalving = 8;
 constexpr int32_t kQuieterFramesForDescent = 1;
 constexpr int32_t kDescentFramesAfterHold = 3;
-constexpr int32_t kDescentKeepQ31 = 0x599a0000;  // 0.7
-constexpr int32_t kDescentTakeQ31 = 0x26660000;
+constexpr int32_t kDescentKeepQ31 = q15(0.7) << 16;
+constexpr int32_t kDescentTakeQ31 = q15(0.3) << 16;
 
 constexpr int kUpperRiseShift = 5;  // 1/32 of the way each frame
 
@@ -55,7 +58,7 @@ constexpr int32_t kLevelTakeQ31 = 0x3eb88000;  // 0.49
 constexpr int kLevelFractionBits = 7;
 constexpr int32_t kDb32768Q15 = 1479623;  // 10 log10(32768)
 
-
+// Rounds each half; ANR rounds once.
 int32_t halfway(int32_t a, int32_t b)
 {
     return add32(shr_round32(a, 1), shr_round32(b, 1));
@@ -195,7 +198,8 @@ void AudioFmpInitalNoise(AudioFmpState* state, const int32_t* nr_magnitude, int3
     const int stretches = state->bandIndex == 0 ? 2 : 4;
     int32_t peaks = 0;
     for (int i = 0; i < stretches; ++i) {
-        peaks = add32(peaks, AudioCommonMin32Vec(nr_magnitude + 50 * i, 10, 59));
+        peaks = add32(peaks, std::ranges::max(std::span(nr_magnitude + kFirstGuessBin + i * kGuessStretchBins,
+                                                        kGuessStretchBins - 1)));
     }
     int32_t* const floor = fmp_tracks(*state).floor;
     const int32_t guess = add32(peaks / (2 * stretches), floor[0]) >> 1;

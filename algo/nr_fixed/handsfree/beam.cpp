@@ -191,7 +191,7 @@ void find_steering(AudioHfnrState& state)
 {
     const int32_t against_pair_q5 = state.steeringDegreesQ5 - state.params.angleOffsetDegreesQ5;
     const int32_t cosines_q31[kPairs] = {
-        AudioCommonCos(turn_of(against_pair_q5 >= 0 ? against_pair_q5 : 360 * 32 - against_pair_q5)),
+        AudioCommonCos(turn_of(against_pair_q5 >= 0 ? against_pair_q5 : 360 * kDegreeQ5 - against_pair_q5)),
         AudioCommonSin(turn_of(state.steeringDegreesQ5))};
     const int32_t spacings_q15[kPairs] = {state.params.spacing13MetresQ15, state.params.spacing23MetresQ15};
     for (int bin = 0; bin < state.bins; ++bin) {

@@ -18,11 +18,12 @@ constexpr int16_t kTakeQ15 = q15(0.1);
 constexpr int16_t kTowardsSlowQ15 = q15(0.095);  // the factor goes to 0.95 in noise
 constexpr int16_t kTowardsQuickQ15 = q15(0.07);  // and to 0.7 in speech
 
+constexpr int kMagnitudeBits = 8;    // of fraction; one more where the high-pass has halved the signal
 constexpr int kFirstSteeredBin = 3;  // below 100 Hz the microphones hear the same
 
 void find_beam_gains(const AudioHfnrState& state, Frame& frame, Microphone reference)
 {
-    const int fraction_bits = (state.params.switches & kHfnrHighPass) != 0 ? 9 : 8;
+    const int fraction_bits = (state.params.switches & kHfnrHighPass) != 0 ? kMagnitudeBits + 1 : kMagnitudeBits;
     Zelvo_Hfnr_CalcSpec(&frame.spectra[reference], state.bins, fraction_bits, frame.reference);
     Zelvo_Hfnr_CalcSpec(&state.beam, state.bins, fraction_bits, frame.beam);
     AudioCommonVecvec2sLdivideQ(frame.beam, frame.reference, 15, state.bins, frame.beamGainsQ15);

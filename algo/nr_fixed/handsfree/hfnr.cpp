@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "algo/common/checks.h"
+#include "algo/common/rules.h"
 #include "algo/fixed_frame/common_state.h"
 #include "algo/fixed_frame/frame_ops.h"
 #include "algo/fixed_frame/idioms.h"
@@ -16,6 +17,7 @@ namespace {
 
 constexpr uint32_t kGuard = 0xefefefef;
 constexpr uint32_t kLastFrameCount = 0xEFFFFFFE;
+constexpr uint16_t kAllSwitches = kHfnrHighPass | kHfnrNoAngle | kHfnrBeam;
 constexpr int16_t kFirstKeepQ15 = q15(0.7);
 constexpr int kUpdatesBeforeGains = 5;
 
@@ -25,23 +27,14 @@ constexpr int32_t kLoudSpeechDbQ15 = db_q15(76);
 
 int32_t check_params(const AudioHfnrParams& params)
 {
-    const struct {
-        bool bad;
-        HfnrCode code;
-    } rules[] = {{params.switches > 15, kHfnrSwitchesOutOfRange},
-                 {params.angleDegrees > 359, kHfnrAngleOutOfRange},
-                 {params.unusedAngle > 180 * 32, kHfnrUnusedAngleOutOfRange},
-                 {params.spacing13MetresQ15 > q15(0.3), kHfnrSpacingOutOfRange},
-                 {params.spacing23MetresQ15 > q15(0.2), kHfnrSpacingOutOfRange},
-                 {params.directionRatioQ14 > qn(1, 14), kHfnrDirectionRatioOutOfRange},
-                 {params.unusedRatio > qn(1, 14), kHfnrUnusedRatioOutOfRange},
-                 {std::abs(params.angleOffsetDegreesQ5) > 45 * 32, kHfnrAngleOffsetOutOfRange}};
-    for (const auto& rule : rules) {
-        if (rule.bad) {
-            return rule.code;
-        }
-    }
-    return 0;
+    return first_failure({{params.switches > kAllSwitches, kHfnrSwitchesOutOfRange},
+                          {params.angleDegrees >= 360, kHfnrAngleOutOfRange},
+                          {params.unusedAngle > 180 * kDegreeQ5, kHfnrUnusedAngleOutOfRange},
+                          {params.spacing13MetresQ15 > q15(0.3), kHfnrSpacingOutOfRange},
+                          {params.spacing23MetresQ15 > q15(0.2), kHfnrSpacingOutOfRange},
+                          {params.directionRatioQ14 > qn(1, 14), kHfnrDirectionRatioOutOfRange},
+                          {params.unusedRatio > qn(1, 14), kHfnrUnusedRatioOutOfRange},
+                          {std::abs(params.angleOffsetDegreesQ5) > 45 * kDegreeQ5, kHfnrAngleOffsetOutOfRange}});
 }
 
 bool guards_intact(const AudioHfnrState& state)
@@ -69,7 +62,7 @@ int32_t check_frame(const AudioHfnrState* state, const int16_t* const (&frames)[
     if (misaligned(state, 8)) {
         return kHfnrMisalignedState;
     }
-    return guards_intact(*state) ? 0 : kHfnrGuardDamaged;
+    return guards_intact(*state) ? kHfnrOk : kHfnrGuardDamaged;
 }
 
 bool beam_runs(const AudioHfnrState& state)
@@ -118,7 +111,7 @@ int32_t AudioHfnrInit(AudioHfnrState* state, uint16_t band)
     state->meanGainQ15 = kMax16;
     state->keepQ15 = kFirstKeepQ15;
     zelvo_HFNR_InitMemDetect(state);
-    return 0;
+    return kHfnrOk;
 }
 
 int32_t AudioHfnrSetParams(AudioHfnrState* state, const AudioHfnrParams* params)
@@ -132,14 +125,14 @@ int32_t AudioHfnrSetParams(AudioHfnrState* state, const AudioHfnrParams* params)
     if (state->band > kRateIndex16k) {
         return kHfnrBadBandIndex;
     }
-    if (const int32_t code = check_params(*params); code != 0) {
+    if (const int32_t code = check_params(*params); code != kHfnrOk) {
         return code;
     }
     state->params = *params;
     if ((params->switches & kHfnrNoAngle) != kHfnrNoAngle) {
-        state->steeringDegreesQ5 = static_cast<int16_t>(params->angleDegrees * 32);
+        state->steeringDegreesQ5 = static_cast<int16_t>(params->angleDegrees * kDegreeQ5);
     }
-    return 0;
+    return kHfnrOk;
 }
 
 int32_t AudioHfnrGetParams(const AudioHfnrState* state, AudioHfnrParams* params)
@@ -155,14 +148,14 @@ int32_t AudioHfnrGetParams(const AudioHfnrState* state, AudioHfnrParams* params)
     stored.unread = params->unread;
     std::ranges::copy(params->unreadTail, stored.unreadTail);
     *params = stored;
-    return 0;
+    return kHfnrOk;
 }
 
 int32_t AudioHfnrApply(AudioHfnrState* state, const int16_t* mic1, const int16_t* mic2, const int16_t* mic3,
                        int16_t* gains, int16_t* mean_gain, void* scratch, AudioMaintainTrace* trace)
 {
     const int16_t* const frames[kMics] = {mic1, mic2, mic3};
-    if (const int32_t code = check_frame(state, frames, gains, scratch); code != 0) {
+    if (const int32_t code = check_frame(state, frames, gains, scratch); code != kHfnrOk) {
         return code;
     }
     if (trace != nullptr) {
@@ -187,7 +180,7 @@ int32_t AudioHfnrApply(AudioHfnrState* state, const int16_t* mic1, const int16_t
         *mean_gain = state->meanGainQ15;
     }
     gains[kHfnrWord] = frame_mean_q15 > kMostlyKeptQ15 || state->levels.speechDbQ15 < kLoudSpeechDbQ15 ? 1 : 0;
-    return 0;
+    return kHfnrOk;
 }
 
 }  // extern "C"

@@ -3,6 +3,9 @@
 // A value with an exponent e stands for mantissa * 2^-e.
 #pragma once
 
+#include <array>
+#include <cstdint>
+
 #include "algo/nr_fixed/handsfree/hfnr.h"
 
 namespace hfnr {
@@ -18,7 +21,8 @@ constexpr int kMaxShortFft = 256;  // of the direction finder
 constexpr int kMaxShortBins = kMaxShortFft / 2 + 1;
 constexpr int kShortBlocks = 3;
 
-constexpr int16_t kNoAngle = -3200;
+constexpr int kDegreeQ5 = 32;
+constexpr int16_t kNoAngle = -100 * kDegreeQ5;
 
 struct Complex32 {
     int32_t re, im;
@@ -49,7 +53,8 @@ struct Covariance {
 };
 
 struct HighPass {
-    int32_t x2Q30, x1Q30, y2Q30, y1Q30;
+    int32_t x2Q30, x1Q30;  // the input two samples and one sample ago
+    int32_t y2Q30, y1Q30;  // and the output
 };
 
 struct LevelTracker {
@@ -104,9 +109,9 @@ struct alignas(8) AudioHfnrState {
     uint32_t guardBeforeGains;
     int16_t furtherGainsQ15[hfnr::kMaxBins];  // beyond the beam's, smoothed
     int16_t meanGainQ15;
-    int16_t depthQ15;
-    int16_t keepQ15;  // of the further gains
-    int16_t meanShift;
+    int16_t depthQ15;   // goes to floorDepthQ8 in noise, to 0 in speech
+    int16_t keepQ15;    // of the further gains
+    int16_t meanShift;  // log2 of the bins in a mean
     uint32_t guardAfterGains;
 
     hfnr::LevelTracker levels;
@@ -122,7 +127,15 @@ static_assert(sizeof(AudioHfnrState) <= kAudioHfnrStateBytes);
 
 extern "C" {
 
+// ---- hfnr.cpp ----
+
+TALKWELL_API void zelvo_HFNR_InitMemDetect(AudioHfnrState* state);
+
 // ---- analysis.cpp ----
+
+// The high-pass, Q20: A feedback with its sign, B numerator. It halves the signal.
+extern TALKWELL_API const std::array<int32_t, 3> zelvo_hfnr_hpFilterCoefA_16k, zelvo_hfnr_hpFilterCoefB_16k,
+    zelvo_hfnr_hpFilterCoefA_8k, zelvo_hfnr_hpFilterCoefB_8k;
 
 // Fills the state's windows and frame energy.
 void Zelvo_Hfnr_PreProcess(AudioHfnrState* state, const int16_t* const* frames);
@@ -135,14 +148,36 @@ void zelvo_ssl_snrJudge(hfnr::LevelTracker* levels, int32_t frame_energy);
 
 // ---- direction.cpp: a cosine is positive when the sound reaches microphone 3 first ----
 
+// The direction finder's windows: sin^2(pi (n + 1) / (N + 1)), Q15.
+extern TALKWELL_API const std::array<int16_t, 256> zelvo_hfnr_mvdrWinCoef_16k;
+extern TALKWELL_API const std::array<int16_t, 128> zelvo_hfnr_mvdrWinCoef_8k;
+// Each bin's metres to the radian at 344 m/s, Q14.
+extern TALKWELL_API const std::array<int16_t, 257> zelvo_hfnr_phasic_diff_reciprocal;
+
+// The power of each bin as mantissa * 2^-exponent, of a spectrum * 2^-spectrum_exponent.
+TALKWELL_API void zelvo_Hfnr_Complex_Conj_MultSelf(const int32_t* spectrum, int32_t bins, int32_t spectrum_exponent,
+                                                   int32_t* mantissas, int8_t* exponents);
+// The first of the largest values.
+TALKWELL_API int32_t zelvo_Hfnr_VecMaxItemInt32(const int32_t* values, int32_t count, int32_t* index);
+// cross / sqrt(a b) in Q16, of such mantissas and exponents. `work` holds two words for each bin.
+TALKWELL_API void zelvo_Hfnr_Gcc_Cxy(const int32_t* auto_a, const int32_t* auto_b, const int32_t* cross,
+                                     const int8_t* exponents_a, const int8_t* exponents_b,
+                                     const int8_t* cross_exponents, int32_t* out_q16, int32_t bins, int32_t* work);
 int16_t Zelvo_Hfnr_Gcc_Angle(AudioHfnrState* state, int pair, int32_t spacing_metres_q15);
 void zelvo_Hfnr_PhaseUnwrapScale(const int32_t* cross, int32_t short_bins, int32_t spacing_metres_q15,
                                  int16_t* cosines_q15);
 
 // ---- beam.cpp ----
 
+// Each bin's radians to the metre, Q7.
+extern TALKWELL_API const std::array<int16_t, 257> zelvo_hfnr_phasic_diff;
+
 // Finds the directions, learns the noise and fills the state's beam.
 void Zelvo_Hfnr_Mvdr(AudioHfnrState* state, const hfnr::Spectrum* spectra);
+
+// ---- gains.cpp ----
+
+TALKWELL_API void Zelvo_HFNR_vecCopyINT16ToINT32(const int16_t* from, int32_t count, int32_t* to);
 
 }  // extern "C"
 

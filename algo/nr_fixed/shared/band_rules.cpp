@@ -6,8 +6,8 @@
 #include "algo/common/constmath.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/idioms.h"
-#include "algo/nr_fixed/shared/vectors.h"
 #include "algo/nr_fixed/shared/bin_math.h"
+#include "algo/nr_fixed/shared/vectors.h"
 
 using namespace fix;
 using namespace per_bin;
@@ -18,6 +18,7 @@ namespace {
 constexpr int kMostStalledFrames = 5;
 constexpr int32_t kBackgroundTakeQ15 = q15(0.2);
 constexpr int32_t kLeastBackgroundDbQ15 = db_q15(-25);
+constexpr int32_t kSilentBassDbQ15 = -800000;  // -24.4 dB
 
 // Minima and presence.
 constexpr int kWindowFrames = 15;
@@ -34,9 +35,9 @@ constexpr int32_t kLeastFirstPriorQ15 = 105;      // -25 dB
 constexpr int32_t kLeastPriorQ15 = 184;           // -22.5 dB
 constexpr int32_t kAbsentDbQ15 = db_q15(-10);
 constexpr int32_t kPresentDbQ15 = db_q15(-5);
-constexpr int32_t kSurelyAbsentPriorQ15 = q15(0.099);   // -10.04 dB
+constexpr int32_t kSurelyAbsentPriorQ15 = q15(0.099);  // -10.04 dB
 constexpr int32_t kSurelyPresentPriorQ15 = q15(0.32);  // -4.95 dB
-constexpr int32_t kRampTopQ15 = 32604;  // 0.995
+constexpr int32_t kRampTopQ15 = 32604;                 // 0.995
 // The least gain falls between these squared noise magnitudes, over 2^15.
 constexpr int32_t kWeakNoiseSquare = 1638400;
 constexpr int32_t kLoudNoiseSquare = 16384000;
@@ -49,7 +50,6 @@ constexpr std::array<int16_t, 33> pow2_table()
     }
     return table;
 }
-
 
 // The decision-directed estimate: what the posterior has over 1.0, drawn towards the memory.
 int32_t prior_snr_q15(int32_t posterior_q15, int32_t memory_q15, int32_t keep_q15)
@@ -110,7 +110,7 @@ int16_t zelvo_anr_CalcNoisyPow(const int32_t* spectrum, int32_t* power, int32_t 
 
 int32_t Zelvo_ANR_sumEnergy_Mag(const int32_t* power, int32_t n, int16_t power_exponent)
 {
-    const int32_t sum = sat32(Zelvo_ANR_vecSum64Int32(power, n));
+    const int32_t sum = sum32(power, 0, n);
     int32_t magnitude = 0;
     anr::magnitudes_of_powers(&sum, 1, power_exponent, &magnitude);
     return magnitude;
@@ -234,9 +234,23 @@ void restart_if_stalled(SteadyCount& count)
     count.previousFrames = count.frames;
 }
 
+OctaveLevels measure_octaves(const int32_t* energies, int32_t frames, int32_t* background_db_q15, SteadyCount& count)
+{
+    OctaveLevels levels;
+    AudioCommonVec10log10(levels.eachDbQ15, kOctaves, energies);
+    if (frames <= kBackgroundStartFrames) {
+        std::ranges::copy(levels.eachDbQ15, background_db_q15);
+        count.previousFrames = count.frames;
+    }
+    levels.sumDbQ15 = Zelvo_ANR_vecSum32Int32(levels.eachDbQ15, kOctaves);
+    levels.riseDbQ15 = sub32(levels.sumDbQ15, Zelvo_ANR_vecSum32Int32(background_db_q15, kOctaves));
+    levels.silentBass = levels.eachDbQ15[0] < kSilentBassDbQ15;
+    return levels;
+}
+
 void follow_background(int32_t* background_db_q15, const int32_t* levels_db_q15)
 {
-    for (int k = 0; k < 4; ++k) {
+    for (int k = 0; k < kOctaves; ++k) {
         background_db_q15[k] =
             smooth_q15(std::max(levels_db_q15[k], kLeastBackgroundDbQ15), background_db_q15[k], kBackgroundTakeQ15);
     }

@@ -9,6 +9,7 @@
 #include <array>
 #include <cstdint>
 
+#include "algo/common/fixed/fixmath.h"
 #include "talkwell/export.h"
 
 constexpr int kAnrMaxBands = 105;
@@ -39,8 +40,8 @@ extern TALKWELL_API const std::array<int32_t, 3> zelvo_anr_glRexp, zelvo_anr_log
 TALKWELL_API int32_t zelvo_anr_powe(int32_t x_q15);
 TALKWELL_API void zelvo_anr_vec_powe(const int32_t* x_q15, int32_t n, int32_t* out_q15);
 
-// The powers of n bins, scaled so that the largest is just below 2^30. With e = 2 * (the
-// spectrum's exponent) + 12 it returns the even p for which power = |X|^2 * 2^(p - 12).
+// The powers of n bins, scaled so that the largest is just below 2^30. With
+// anr::power_exponent_of's e it returns the even p for which power = |X|^2 * 2^(p - 12).
 // Needs no scratch.
 TALKWELL_API int16_t zelvo_anr_CalcNoisyPow(const int32_t* spectrum, int32_t* power, int32_t n, int16_t e,
                                             void* scratch);
@@ -80,12 +81,17 @@ namespace anr {
 
 // ---- Magnitudes ----
 
+// What zelvo_anr_CalcNoisyPow takes as `e`.
+constexpr int16_t power_exponent_of(int spectrum_exponent)
+{
+    return fix::sat16(2 * spectrum_exponent + 12);
+}
 // The band magnitude of a sum of powers.
 void magnitudes_of_powers(const int32_t* sums, int n, int power_exponent, int32_t* magnitudes);
 // memory moves towards `fresh` by take_q15, and is then smoothed across the bands.
 void smooth_over_time_and_bands(int32_t* memory, const int32_t* fresh, int n, int32_t take_q15);
 
-// ---- The first detector's counters ----
+// ---- The first detector, which watches the levels of four octaves ----
 
 // Counts frames at the background's level. Any other frame leaves the count alone, but six in a row restart it.
 struct SteadyCount {
@@ -94,6 +100,18 @@ struct SteadyCount {
     int16_t stalledFrames;
 };
 void restart_if_stalled(SteadyCount& count);
+
+constexpr int kOctaves = 4;
+constexpr int32_t kBackgroundStartFrames = 10;
+
+struct OctaveLevels {
+    int32_t eachDbQ15[kOctaves];
+    int32_t sumDbQ15;
+    int32_t riseDbQ15;  // of the sum over the background's
+    bool silentBass;
+};
+// In the first frames the background is the frame itself.
+OctaveLevels measure_octaves(const int32_t* energies, int32_t frames, int32_t* background_db_q15, SteadyCount& count);
 // Follows the four levels by a fifth of the way, but not below -25 dB.
 void follow_background(int32_t* background_db_q15, const int32_t* levels_db_q15);
 
@@ -127,9 +145,11 @@ void advance_window(const Minima& minima);
 
 // ---- Speech presence in each band, Q15 ----
 
+// So few voiced frames among the last ones are chance.
+constexpr int kMostChanceVoicedFrames = 2;
 constexpr bool presence_by_ramp(int voiced_count, bool voiced, int mode)
 {
-    return voiced_count > 2 || voiced || mode != kAnrModeNormal;
+    return voiced_count > kMostChanceVoicedFrames || voiced || mode != kAnrModeNormal;
 }
 // From how far the magnitude stands over bias times its minimum.
 void ramp_presence(const Minima& minima, const int32_t* magnitude, int32_t bias_q7, int16_t* presence_q15);
@@ -141,8 +161,7 @@ void gaussian_presence(const Minima& minima, const int32_t* magnitude, const int
 constexpr int16_t kFastNoiseKeepQ15 = 22938;
 constexpr int16_t noise_keep_q15(int16_t presence_q15)
 {
-    const int32_t keep = kFastNoiseKeepQ15 + ((9830 * presence_q15) >> 15);
-    return static_cast<int16_t>(keep < 32767 ? keep : 32767);
+    return fix::sat16(kFastNoiseKeepQ15 + (((32768 - kFastNoiseKeepQ15) * presence_q15) >> 15));
 }
 
 // ---- The gain rule's constants ----

@@ -4,15 +4,15 @@
 #include "algo/common/fft/fft.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/common_state.h"
+#include "algo/nr_fixed/shared/bin_math.h"
 #include "algo/nr_fixed/shared/cepstrum.h"
 #include "algo/nr_fixed/shared/gain_stage.h"
-#include "algo/nr_fixed/shared/bin_math.h"
 
 using namespace fix;
 using namespace per_bin;
 
 constexpr std::array<int16_t, 16> G_AUDIO_COMMON_SMOOTH_COEF = {0,     0,     0,     0,     0,     0,     3277,  13108,
-                                                            19661, 26214, 26214, 27853, 29491, 31130, 31130, 32670};
+                                                                19661, 26214, 26214, 27853, 29491, 31130, 31130, 32670};
 
 namespace {
 

@@ -22,6 +22,12 @@ int64_t size_of(int64_t x)
     return x ^ (x >> 63);
 }
 
+// headroom64 without its tests, for a value that is not negative. 0 counts as 1.
+int headroom_of(int64_t size)
+{
+    return std::countl_zero(static_cast<uint64_t>(size | 1)) - 1;
+}
+
 // |cross|^2 / (power1 power2) on 31-bit mantissas, for at most kBlockValues bins.
 void divide_powers(const int64_t* power1, const int64_t* power2, const int64_t* cross, int32_t bins,
                    int16_t* coherence_q15)
@@ -33,9 +39,9 @@ void divide_powers(const int64_t* power1, const int64_t* power2, const int64_t* 
     int32_t im[kBlockValues];
     int32_t q[kBlockValues];
     for (int32_t k = 0; k < bins; ++k) {
-        const int norm1 = headroom64(power1[k] & kMax64);
-        const int norm2 = headroom64(power2[k] & kMax64);
-        const int cross_norm = headroom64(size_of(cross[2 * k]) | size_of(cross[2 * k + 1]));
+        const int norm1 = headroom_of(power1[k]);
+        const int norm2 = headroom_of(power2[k]);
+        const int cross_norm = headroom_of(size_of(cross[2 * k]) | size_of(cross[2 * k + 1]));
         mantissas1[k] = high32(power1[k] << norm1);
         mantissas2[k] = high32(power2[k] << norm2);
         re[k] = high32(cross[2 * k] << cross_norm);
@@ -58,7 +64,8 @@ void divide_powers(const int64_t* power1, const int64_t* power2, const int64_t* 
         q[k] = std::clamp(30 + norm - q[k] - recips.shift[k], 0, 31);
     }
     for (int32_t k = 0; k < bins; ++k) {
-        const auto quotient = static_cast<int32_t>((uint64_t{static_cast<uint32_t>(numerators[k])} * recips.value_q30[k]) >> 31);
+        const auto quotient =
+            static_cast<int32_t>((uint64_t{static_cast<uint32_t>(numerators[k])} * recips.value_q30[k]) >> 31);
         coherence_q15[k] = sat16(quotient >> q[k]);
     }
 }

@@ -7,9 +7,9 @@
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/common_state.h"
 #include "algo/fixed_frame/idioms.h"
+#include "algo/nr_fixed/shared/bin_math.h"
 #include "algo/nr_fixed/shared/coherence.h"
 #include "algo/nr_fixed/shared/vectors.h"
-#include "algo/nr_fixed/shared/bin_math.h"
 
 using namespace fix;
 using namespace per_bin;
@@ -46,8 +46,7 @@ int64_t stretch_energy(const int32_t* spectrum, int first_bin)
 
 int32_t ratio_of_sums_q15(const int32_t* numerators, const int32_t* denominators, int first, int end)
 {
-    return divide_q(sat32(Zelvo_ANR_vecSum64Int32(numerators + first, end - first)),
-                    sat32(Zelvo_ANR_vecSum64Int32(denominators + first, end - first)), 15);
+    return divide_q(sum32(numerators, first, end), sum32(denominators, first, end), 15);
 }
 
 int16_t count_while(bool condition, int16_t count)
@@ -77,7 +76,10 @@ int64_t AudioCommonCalcNrSpec(int16_t floor_q15, int32_t* residual, uint16_t fea
     for (int k = 0; k < bins; ++k) {
         speech[k] = times_gain(magnitudes[k], gain_of(k));
     }
-    std::copy_n(in, in == out ? 0 : 2 * bins, out);  // in place the loop is vector code in either case
+    // Always in place: with two pointers that may be the same, the loop would not be vector code.
+    if (in != out) {
+        std::copy_n(in, 2 * bins, out);
+    }
     for (int k = 0; k < bins; ++k) {
         times_gain(Bin::of(out, k), applied(gain_of(k))).store(out, k);
     }

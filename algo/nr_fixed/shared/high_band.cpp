@@ -12,12 +12,10 @@ using namespace fix;
 namespace {
 
 // The frame detector. Sums are of the four octave levels.
-constexpr int32_t kBackgroundStartFrames = 10;
 constexpr int32_t kFollowedRiseDbQ15 = db_q15(25);
 constexpr int32_t kLoudSumDbQ15 = db_q15(100);
 constexpr int32_t kLoudRiseDbQ15 = db_q15(5);
 constexpr int32_t kSilentSumDbQ15 = db_q15(-100);
-constexpr int32_t kSilentLowestOctaveDbQ15 = -800000;  // -24.4 dB
 constexpr int32_t kSteadyRiseDbQ15 = db_q15(15);
 constexpr int kSteadyFramesOfPause = 10;
 
@@ -76,7 +74,7 @@ AnrHighBandNoiseParams high_band_default_params(const AnrHighBandState& state)
             .speechCount = -1,
             .presenceThresholdQ15 = q15(0.1),
             .bandWeightQ15 = add16(q15(0.685), state.weightAddendQ15),
-            .pauseKeepQ15 = 205,
+            .pauseKeepQ15 = q15(0.00625),
             .floorShift = -1,
             .ceiling = 4,
             .gate = 1};
@@ -94,26 +92,21 @@ void Zelvo_ANR_HighBinToBand(const int32_t* power, AnrHighBandState* state, int1
 int32_t Zelvo_ANR_VAD1_Frame_HighBand(AnrHighBandState* state, const int32_t* energies, int32_t /*unused*/,
                                       int32_t frames, int32_t follow_loud)
 {
-    int32_t levels_db_q15[4];
-    AudioCommonVec10log10(levels_db_q15, 4, energies);
-    if (frames <= kBackgroundStartFrames) {
-        std::copy_n(levels_db_q15, 4, state->backgroundDbQ15);
-        state->steady.previousFrames = state->steady.frames;
-    }
-    const int32_t sum = Zelvo_ANR_vecSum32Int32(levels_db_q15, 4);
-    const int32_t rise = sub32(sum, Zelvo_ANR_vecSum32Int32(state->backgroundDbQ15, 4));
+    const anr::OctaveLevels levels = anr::measure_octaves(energies, frames, state->backgroundDbQ15, state->steady);
+    const int32_t sum = levels.sumDbQ15;
+    const int32_t rise = levels.riseDbQ15;
 
-    bool follow = frames > kBackgroundStartFrames && rise < kFollowedRiseDbQ15 + state->vadThresholdDb * 32768;
+    bool follow = frames > anr::kBackgroundStartFrames && rise < kFollowedRiseDbQ15 + state->vadThresholdDb * db_q15(1);
     if (follow_loud == 1) {
         const int32_t last_sum = state->levelSumDbQ15;
         follow = follow || (last_sum > kLoudSumDbQ15 && sub32(sum, last_sum) > kLoudRiseDbQ15);
         state->levelSumDbQ15 = sum;
     }
     if (follow) {
-        anr::follow_background(state->backgroundDbQ15, levels_db_q15);
+        anr::follow_background(state->backgroundDbQ15, levels.eachDbQ15);
     }
 
-    bool noise_frame = sum < kSilentSumDbQ15 || levels_db_q15[0] < kSilentLowestOctaveDbQ15;
+    bool noise_frame = sum < kSilentSumDbQ15 || levels.silentBass;
     if (!noise_frame && sum > kSilentSumDbQ15 && rise < kSteadyRiseDbQ15) {
         count_up(state->steady.frames);
         noise_frame = state->steady.frames >= kSteadyFramesOfPause;

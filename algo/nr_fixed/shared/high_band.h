@@ -3,7 +3,7 @@
 // Every low-band reducer keeps an AnrHighBandState and an AnrSplitterState, both all 0
 // at the start, writes the owner's words, and calls for each frame:
 //
-//   zelvo_anr_CalcNoisyPow                  band_rules.h; e = 2 * the spectrum's exponent + 12
+//   zelvo_anr_CalcNoisyPow                  band_rules.h
 //   Zelvo_ANR_HighBinToBand                 with the exponent that this returned
 //   zelvo_ANR_HmPreProcess                  splitter.h; the upper band's 160 samples
 //   Zelvo_ANR_VAD1_Frame_HighBand
@@ -55,7 +55,7 @@ struct AnrHighBandState {
     int8_t vadThresholdDb;       // owner's word: the background follows rises below 25 dB plus this
     int8_t presenceGate;         // owner's word: 1 lets the minima move during voiced speech
     int16_t weightAddendQ15;     // owner's word, for high_band_default_params
-    int32_t backgroundDbQ15[4];
+    int32_t backgroundDbQ15[anr::kOctaves];
 };
 
 struct AnrHighBandNoiseParams {

@@ -23,8 +23,15 @@ constexpr int kOneSidedType = 2;
 constexpr int32_t kLeastOneSidedMagnitude = 9600;
 constexpr int32_t kQuietOtherMagnitude = 16000;
 
-constexpr int16_t kLeastCoherentQ15 = q15(0.4);
+// A gap in the wind ends a region: a narrow one only where wind is unlikely.
+struct Gap {
+    int firstBin;  // where it may begin
+    int bins;
+};
+constexpr Gap kNarrowGap = {2, 5};
+constexpr Gap kWideGap = {1, 10};
 constexpr int kWideWindBins = 64;
+constexpr int kRecentHoldFrames = 2;
 
 // The slope across bins.
 constexpr int32_t kSteepSumDbQ15 = 4 * db_q15(3) + 3;  // of four gradients, so that their mean is above 3 dB
@@ -75,12 +82,12 @@ bool loud_enough(int type, int32_t magnitude, int32_t noise, int32_t other_magni
 
 // ---- Cut ----
 
-// Clears the region behind the first `width` bins without wind that begin from `first` to before `end`.
-void cut_above_gap(const int16_t* wind, int first, int end, int width, int bins, int16_t* region)
+// Clears the region behind the first such gap.
+void cut_above_gap(const int16_t* wind, Gap gap, int bins, int16_t* region)
 {
-    for (int start = first; start < end; ++start) {
-        if (!any_flag(wind + start, width)) {
-            std::fill(region + start + width, region + bins, int16_t{0});
+    for (int start = gap.firstBin; start + gap.bins < bins - 1; ++start) {
+        if (!any_flag(wind + start, gap.bins)) {
+            std::fill(region + start + gap.bins, region + bins, int16_t{0});
             return;
         }
     }
@@ -222,14 +229,14 @@ void AudioCommonWnRegiondelete(int16_t* wind1, int16_t* wind2, int16_t* region1,
         wind1[k] = region1[k] == 1 && incoherent ? 1 : 0;
         wind2[k] = region2[k] == 1 && incoherent ? 1 : 0;
     }
-    const bool wind_unlikely =
-        (hold == 0 && Zelvo_ANR_vecSum32Int16(wind1, bins) < kWideWindBins) || (voiced == 1 && hold < 2);
+    const bool wind_unlikely = (hold == 0 && Zelvo_ANR_vecSum32Int16(wind1, bins) < kWideWindBins) ||
+                               (voiced == 1 && hold < kRecentHoldFrames);
     if (wind_unlikely) {
-        cut_above_gap(wind1, 2, bins - 6, 5, bins, region1);
-        cut_above_gap(wind2, 2, bins - 6, 5, bins, region2);
+        cut_above_gap(wind1, kNarrowGap, bins, region1);
+        cut_above_gap(wind2, kNarrowGap, bins, region2);
     }
-    cut_above_gap(wind1, 1, bins - 11, 10, bins, region1);
-    cut_above_gap(wind2, 1, bins - 11, 10, bins, region2);
+    cut_above_gap(wind1, kWideGap, bins, region1);
+    cut_above_gap(wind2, kWideGap, bins, region2);
 }
 
 void AudioCommonDeltaYcalc(const int8_t* voicing_history, int16_t* persistence, int8_t* last_steep,

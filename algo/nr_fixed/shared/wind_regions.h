@@ -18,6 +18,8 @@
 
 constexpr int kWindBins = 128;  // wind is sought below 4 kHz
 constexpr int kWindGradientFlags = 130;
+// A bin with this coherence, 0.4, or more holds a sound that both microphones hear.
+constexpr int16_t kLeastCoherentQ15 = 13107;
 
 // The levels of the last three frames: 129 each, or 257 where burst flags are made at 16 kHz.
 struct WindLevelHistory {

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "algo/common/checks.h"
+#include "algo/common/rules.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/nr_fixed/single_mic/anr_state.h"
 
@@ -14,6 +15,15 @@ namespace {
 
 constexpr int32_t kLastFrameCount = 0x7ffffffe;
 
+// Thresholds that live in the state. A tone's 64 correlations add up to more than this, by band index; the
+// threshold moves between its two limits.
+constexpr int32_t kTonalSumQ15[2] = {qn(43, 15), qn(48, 15)};
+constexpr int32_t kTonalSumRiseQ15 = qn(1, 15);
+constexpr int32_t kTonalSumFallQ15 = qn(3, 15);
+constexpr int16_t kMostShapeDeviation = 2;  // of a noise frame, for the second detector
+constexpr int16_t kMostShapeDistance = 10;
+constexpr int16_t kTrackedKeepQ15 = q15(0.88);  // of the magnitudes whose minima are sought
+
 constexpr int kDeepestMinGainIdx = 29;
 constexpr int kHighestSpeechLevelThr = 81;
 constexpr int kHighestNoiseFloor = 96;
@@ -21,12 +31,9 @@ constexpr int kAllTcsGainModes = 7;
 constexpr int kHighestCepsParam = 80;
 constexpr int kHighestPeriodDetectLevel = 4;
 
-AnrCode check(const AnrTuning& tuning)
+int32_t check_params(const AnrTuning& tuning)
 {
-    const struct {
-        bool failed;
-        AnrCode code;
-    } checks[] = {
+    return first_failure({
         {tuning.minGainIdxNormal > kDeepestMinGainIdx, kAnrMinGainNormalOutOfRange},
         {tuning.minGainIdxQuiet > kDeepestMinGainIdx, kAnrMinGainQuietOutOfRange},
         {tuning.minGainIdxLoud > kDeepestMinGainIdx, kAnrMinGainLoudOutOfRange},
@@ -35,13 +42,7 @@ AnrCode check(const AnrTuning& tuning)
         {tuning.tcsGainModes > kAllTcsGainModes, kAnrTcsGainModesOutOfRange},
         {tuning.cepsParam > kHighestCepsParam, kAnrCepsParamOutOfRange},
         {tuning.periodDetectLevel > kHighestPeriodDetectLevel, kAnrPeriodDetectLevelOutOfRange},
-    };
-    for (const auto& [failed, code] : checks) {
-        if (failed) {
-            return code;
-        }
-    }
-    return kAnrOk;
+    });
 }
 
 template <typename State>
@@ -70,7 +71,7 @@ void for_each_carried(State& s, AudioDnanrSwitch& r, Visit visit)
     visit(s.noise, r.noise, s.bandCount);
     visit(s.pitch.voicedRing, r.voicedRing, kAnrVoicedRing);
     visit(s.snrMemoryQ15, r.snrMemoryQ15, s.bandCount);
-    visit(s.vad.backgroundDbQ15, r.backgroundDbQ15, 4);
+    visit(s.vad.backgroundDbQ15, r.backgroundDbQ15, anr::kOctaves);
     visit(&s.vad.steady.frames, &r.steadyFrames, 1);
     visit(&s.vad.steady.previousFrames, &r.previousSteadyFrames, 1);
     visit(&s.vad.steady.stalledFrames, &r.stalledFrames, 1);
@@ -80,19 +81,18 @@ void for_each_carried(State& s, AudioDnanrSwitch& r, Visit visit)
 
 void set_start_values(AudioAnrState& state)
 {
-    const bool wide = state.bandIndex == 1;
-    state.tonal.thresholdQ15 = state.tonal.referenceQ15 = wide ? qn(48, 15) : qn(43, 15);
-    state.tonal.highestThresholdQ15 = state.tonal.referenceQ15 + qn(1, 15);
-    state.tonal.lowestThresholdQ15 = state.tonal.referenceQ15 - qn(3, 15);
+    state.tonal.thresholdQ15 = state.tonal.referenceQ15 = kTonalSumQ15[state.bandIndex];
+    state.tonal.highestThresholdQ15 = state.tonal.referenceQ15 + kTonalSumRiseQ15;
+    state.tonal.lowestThresholdQ15 = state.tonal.referenceQ15 - kTonalSumFallQ15;
 
     state.mode.lowWeightQ15 = state.mode.highWeightQ15 = q15(0.685);
     state.mode.noiseLevelQ16 = anr_level_q16(20.0);
     state.mode.speechLevelQ16 = anr_level_q16(60.0);
     std::ranges::fill(state.snrMemoryQ15, qn(1, 15));
     std::ranges::fill(state.cepstrumQ15, qn(1, 15));
-    state.vad.mostDeviation = 2;
-    state.vad.mostDistance = 10;
-    state.vad.trackedKeepQ15 = q15(0.88);
+    state.vad.mostDeviation = kMostShapeDeviation;
+    state.vad.mostDistance = kMostShapeDistance;
+    state.vad.trackedKeepQ15 = kTrackedKeepQ15;
     state.pitch.lowBandCount = 8;
     std::ranges::fill(state.noiseDbQ15, db_q15(-80));
     state.postGain.weightQ15 = kMax16;
@@ -175,7 +175,7 @@ int32_t AudioAnrSetParams(AudioAnrState* state, const AudioAnrParams* params, in
         return state == nullptr ? kAnrNoState : kAnrNoArgument;
     }
     const AnrTuning tuning = anr_unpack_params(*params);
-    if (const AnrCode code = check(tuning); code != kAnrOk) {
+    if (const int32_t code = check_params(tuning); code != kAnrOk) {
         return code;
     }
     state->tuning = tuning;

@@ -14,6 +14,7 @@
 
 #include <cstdint>
 
+#include "algo/nr_fixed/shared/band_rules.h"
 #include "talkwell/export.h"
 
 struct AudioAnrState;
@@ -74,11 +75,14 @@ struct AnrTuning {
     uint8_t musicProtectOn;   // 0, 1: quiet mode learns in pauses only
 
     // ---- Detectors ----
-    uint8_t vad1Param;          // frames at the background's level that make a pause, 2...62 by 4
+    uint8_t vad1Param;          // frames at the background's level that make a pause, 2...62 by 4; fewer learn
+                                // sooner, and from soft speech too
     uint8_t vad1Flag;           // 0, 1: 2 such frames are enough in noise class 3
     uint8_t vadOrOn;            // 0, 1: the published noise flag is set after 2 such frames
-    int16_t vad3ThrA;           // rise of the minima above 1.5 kHz for each frame, Q15, 0...2032 by 16
-    int16_t vad3ThrB;           // the noise over its minimum, Q7, 127...1149 by 2
+    int16_t vad3ThrA;           // rise of the minima above 1.5 kHz for each frame, Q15, 0...2032 by 16; more follows
+                                // a rising noise sooner, and takes a long hiss for one
+    int16_t vad3ThrB;           // the noise over its minimum, Q7, 127...1149 by 2; more takes more babble, and lets
+                                // the estimate climb into the words
     uint8_t vad3Mode;           // 0...3, all alike
     uint8_t pitchMode;          // 0...3: how much more voicing noise class 3 asks for
     uint8_t periodDetectLevel;  // 0 (off), 1...4: second voicing test on the samples, 4 the most willing
@@ -86,7 +90,7 @@ struct AnrTuning {
 
     // ---- Cepstral smoothing of the gains between words ----
     uint8_t tcsGainModes;  // 0...7; bit 0 in normal, bit 1 in quiet, bit 2 in loud mode
-    uint8_t cepsParam;     // cepstral peaks above this / 128 are kept, 0...80 by 2
+    uint8_t cepsParam;     // cepstral peaks above this / 128 are kept, 0...80 by 2; more is smoother and duller
 
     // ---- Extra depth at 220...780 Hz in noise class 3 ----
     uint8_t bandPostGainOn;  // 0, 1
@@ -100,10 +104,11 @@ struct AnrTuning {
     uint8_t windQuietClear;  // 0, 1: headset, there is no wind in quiet mode
 
     // ---- 32 kHz ----
-    uint8_t hbParamA;        // more rise that the upper band's background follows, dB, 0...30 by 2
-    int16_t hbParamB;        // added to the upper band's least gain, Q15, 2022...38 by -64
-    uint8_t hbFlagA;         // 0, 1: the upper band's minima move during voiced speech too
-    uint8_t hbFlagB;         // 0, 1: the top gains stay below the mean of the others
+    uint8_t hbParamA;        // more rise that the upper band's background follows, dB, 0...30 by 2; more takes
+                             // more of a changing noise, and of a hiss
+    int16_t hbParamB;        // added to the upper band's least gain of 0.05, Q15, 2022...38 by -64; less is deeper
+    uint8_t hbFlagA;         // 0, 1: the upper band's minima move during voiced speech too, so it learns sooner
+    uint8_t hbFlagB;         // 0, 1: the gains above 13 kHz stay below the mean of the others, which is duller
     int16_t hbOverEstIdx;    // 0 (noise counts 7 dB more)...15 (as it is)
     int16_t lowBandFlagThr;  // 0...15: hiss is 5...6 kHz above a band magnitude of 300000 + 100000 times this
     int16_t gainCapBin;      // downlink: first bin that is capped during hiss, 128 (none)...368 by 16
@@ -113,6 +118,9 @@ struct AnrTuning {
 AnrTuning anr_unpack_params(const AudioAnrParams& params);
 // A value between two steps takes the one nearer to the first.
 AudioAnrParams anr_pack_params(const AnrTuning& tuning);
+
+constexpr int kAnrVoicedRing = 16;  // frames whose voicing is remembered
+constexpr int kAnrDistances = 150;  // and whose distance from the noise's shape
 
 // What the downlink has learnt, so that it goes on where it was after a change of
 // device. Written after every downlink frame; see anr_state.h for the fields' units.
@@ -127,16 +135,16 @@ struct AudioDnanrSwitch {
     int16_t silentFrames;
     int16_t speechFrames;
     int16_t pauseFrames;
-    int32_t deliveredNoise[105];
-    int32_t noise[105];
-    int16_t voicedRing[16];
-    int32_t snrMemoryQ15[105];
-    int32_t backgroundDbQ15[4];
+    int32_t deliveredNoise[kAnrMaxBands];
+    int32_t noise[kAnrMaxBands];
+    int16_t voicedRing[kAnrVoicedRing];
+    int32_t snrMemoryQ15[kAnrMaxBands];
+    int32_t backgroundDbQ15[anr::kOctaves];
     int16_t steadyFrames;
     int16_t previousSteadyFrames;
     int16_t stalledFrames;
-    int32_t distancesQ15[150];
-    int32_t slowMinimum[105];
+    int32_t distancesQ15[kAnrDistances];
+    int32_t slowMinimum[kAnrMaxBands];
     bool saved;  // false until the process's first downlink frame
 };
 

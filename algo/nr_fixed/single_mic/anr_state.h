@@ -6,6 +6,7 @@
 //   bands   0...47 | 48...71 | 72...95  |  96...103 | 104        band 80 is bin 128
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 
@@ -22,11 +23,11 @@ constexpr int kAnrBinWords = 258;      // room for one value for each bin up to 
 constexpr int kAnrSpectrumWords = 514;
 constexpr int kAnrSummaries = 22;  // coarse bands up to 4 kHz
 constexpr int kAnrTonalBands = 64;
-constexpr int kAnrVoicedRing = 16;
 constexpr int kAnrPitchRing = 8;
-constexpr int kAnrDistances = 150;
 constexpr int kAnrSegments = 11;
 constexpr int kAnrPostGainBins = 19;
+constexpr int kAnrLowestPitchBand = 3;                        // 90 Hz
+constexpr int32_t kAnrHalfLevelUnitQ16 = anr_level_q16(0.5);  // of the tuning's levels
 
 // The scene classifier's answers that a rule here asks for. In every other class, and
 // in the 10 that stands before its first answer, none of these rules acts.
@@ -82,7 +83,7 @@ struct AnrVadState {
     anr::SteadyCount steady;
     int16_t silentScore;
     int16_t framesSinceBackground;
-    int32_t backgroundDbQ15[4];
+    int32_t backgroundDbQ15[anr::kOctaves];
     AnrSplitterState splitter;
 
     // Third detector: see anr::Minima.
@@ -226,7 +227,7 @@ inline bool anr_voiced(const AudioAnrState& state, int frames_ago = 0)
 // No voice now, and hardly any just before: magnitudes may be smoothed over time.
 inline bool anr_between_words(const AudioAnrState& state)
 {
-    return state.pitch.voicedCount <= 2 && !anr_voiced(state) && !anr_voiced(state, 1);
+    return state.pitch.voicedCount <= anr::kMostChanceVoicedFrames && !anr_voiced(state) && !anr_voiced(state, 1);
 }
 
 inline bool anr_tone_plays(const AudioAnrState& state)
@@ -234,10 +235,17 @@ inline bool anr_tone_plays(const AudioAnrState& state)
     return state.mode.toneCountdown > 0;
 }
 
+// At 32 kHz: the downlink's gains from gainCapBin on are capped in this frame.
+inline bool anr_caps_hiss(const AudioAnrState& state)
+{
+    constexpr int kNoCapBin = 128;
+    return state.downlink != 0 && state.hiss != 0 && state.tuning.gainCapBin > kNoCapBin;
+}
+
 // The bands below this one lie under the fundamental.
 inline int anr_first_voice_band(const AudioAnrState& state)
 {
-    return state.pitch.band < 5 ? 3 : state.pitch.band - 2;
+    return std::max(state.pitch.band - 2, kAnrLowestPitchBand);
 }
 
 // The wind module's magnitudes count: always in its mode 0, in mode 1 during a gust.

@@ -64,13 +64,8 @@ void Zelvo_ANR_BinToBand(const int32_t* power, int32_t* magnitude, int16_t band_
                          void* /*work*/)
 {
     int32_t sums[kAnrMaxBands];
-    const int bands = for_each_band(band_index, [&](int band, int bin, int width) {
-        int64_t sum = 0;
-        for (int k = bin; k < bin + width; ++k) {
-            sum += power[k];
-        }
-        sums[band] = sat32(sum);
-    });
+    const int bands =
+        for_each_band(band_index, [&](int band, int bin, int width) { sums[band] = sum32(power + bin, 0, width); });
     anr::magnitudes_of_powers(sums, bands, power_exponent, magnitude);
 }
 

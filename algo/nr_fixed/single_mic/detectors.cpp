@@ -16,24 +16,23 @@ using namespace fix;
 namespace {
 
 // VAD1. Sums and rises are of all four octaves' levels together, dB in Q15.
-constexpr int32_t kBackgroundStartFrames = 10;
-constexpr int32_t kFollowedRise = 350000;         // 10.7 dB
-constexpr int32_t kRelaxedFollowedRise = 400000;  // 12.2 dB
+constexpr int32_t kFollowedRiseDbQ15 = 350000;         // 10.7 dB
+constexpr int32_t kRelaxedFollowedRiseDbQ15 = 400000;  // 12.2 dB
 constexpr int kFramesBeforeCreeping = 50;
 constexpr int32_t kCreepTakeQ15 = q15(0.01);
 struct Limits {
-    int32_t silentSum;
-    int32_t steadyRise;
+    int32_t silentSumDbQ15;
+    int32_t steadyRiseDbQ15;
 };
 constexpr Limits kUplinkLimits = {-3000000, 100000};    // -91.6 dB, 3.1 dB
 constexpr Limits kDownlinkLimits = {-8000000, 200000};  // -244 dB, 6.1 dB
-constexpr int32_t kSilentLowestOctave = -800000;        // -24.4 dB
 constexpr int kSilentScore = 20;
 constexpr int kEarlyPauseFrames = 2;
 constexpr int32_t kEarlyNoiseAfterFrame = 100;
 
 // VAD2
 constexpr int16_t kDeviationHoldFrames = 10;
+constexpr int kVoicedFramesOfSpeech = 2;  // among the last 8
 
 // VAD3
 constexpr int32_t kLoudModeRiseQ15 = 491;  // 0.015
@@ -69,7 +68,7 @@ void move_background(AnrVadState& vad, const int32_t* levels_db_q15, bool near, 
     }
     count_up(vad.framesSinceBackground);
     if (!voiced && vad.framesSinceBackground >= kFramesBeforeCreeping) {
-        for (int k = 0; k < 4; ++k) {
+        for (int k = 0; k < anr::kOctaves; ++k) {
             vad.backgroundDbQ15[k] = smooth_q15(levels_db_q15[k], vad.backgroundDbQ15[k], kCreepTakeQ15);
         }
     }
@@ -124,23 +123,19 @@ int16_t Zelvo_ANR_VAD1_Frame(AnrVadState* vad, const int32_t* energies, int16_t 
                              int8_t downlink, int32_t frames, int16_t* early_noise, int16_t noise_class,
                              int16_t relax_on)
 {
-    int32_t levels_db_q15[4];
-    AudioCommonVec10log10(levels_db_q15, 4, energies);
-    if (frames <= kBackgroundStartFrames) {
-        std::copy_n(levels_db_q15, 4, vad->backgroundDbQ15);
-        vad->steady.previousFrames = vad->steady.frames;
-    }
-    const int32_t sum = Zelvo_ANR_vecSum32Int32(levels_db_q15, 4);
-    const int32_t rise = sub32(sum, Zelvo_ANR_vecSum32Int32(vad->backgroundDbQ15, 4));
+    const anr::OctaveLevels levels = anr::measure_octaves(energies, frames, vad->backgroundDbQ15, vad->steady);
+    const int32_t sum = levels.sumDbQ15;
+    const int32_t rise = levels.riseDbQ15;
     const bool relaxed = relax_on != 0 && noise_class == kAnrClass3;
-    move_background(*vad, levels_db_q15,
-                    frames > kBackgroundStartFrames && rise < (relaxed ? kRelaxedFollowedRise : kFollowedRise),
-                    voiced != 0);
+    move_background(
+        *vad, levels.eachDbQ15,
+        frames > anr::kBackgroundStartFrames && rise < (relaxed ? kRelaxedFollowedRiseDbQ15 : kFollowedRiseDbQ15),
+        voiced != 0);
 
     const Limits& limits = downlink != 0 ? kDownlinkLimits : kUplinkLimits;
-    bool noise_frame = count_silence(*vad, sum < limits.silentSum || levels_db_q15[0] < kSilentLowestOctave);
+    bool noise_frame = count_silence(*vad, sum < limits.silentSumDbQ15 || levels.silentBass);
     *early_noise = 0;
-    if (!noise_frame && sum > limits.silentSum && rise < limits.steadyRise) {
+    if (!noise_frame && sum > limits.silentSumDbQ15 && rise < limits.steadyRiseDbQ15) {
         count_up(vad->steady.frames);
         noise_frame = vad->steady.frames >= (relaxed ? kEarlyPauseFrames : pause_frames);
         *early_noise = frames > kEarlyNoiseAfterFrame && vad->steady.frames >= kEarlyPauseFrames ? 1 : 0;
@@ -164,8 +159,8 @@ int16_t Zelvo_ANR_VAD2_Frame(AnrVadState* vad, int32_t frames, int32_t* frame_su
     Zelvo_ANR_vecMinInt32(vad->distancesQ15, kAnrDistances, &least_q15);
     const int32_t deviation_q15 = abs32(sub32(distance_q15, least_q15));
     hold_deviation(*vad, deviation_q15);
-    const bool alike = deviation_q15 < vad->mostDeviation * 32768 && distance_q15 < vad->mostDistance * 32768;
-    return alike && voiced_count < 2 && noisy != 0 ? 1 : 0;
+    const bool alike = deviation_q15 < vad->mostDeviation * kOneQ15 && distance_q15 < vad->mostDistance * kOneQ15;
+    return alike && voiced_count < kVoicedFramesOfSpeech && noisy != 0 ? 1 : 0;
 }
 
 int16_t Zelvo_ANR_VAD3_Subband(AnrVadState* vad, const int32_t* magnitude, const int32_t* delivered_noise,

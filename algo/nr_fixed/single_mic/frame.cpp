@@ -270,7 +270,7 @@ void override_downlink_gains(Frame& f)
     if (state.bypass == 1) {
         std::fill_n(gains_q15, anr_bins(state), kMax16);
     }
-    if (state.rateIndex == kRateIndex32k && state.hiss != 0 && state.tuning.gainCapBin > 128) {
+    if (state.rateIndex == kRateIndex32k && anr_caps_hiss(state)) {
         for (int k = state.tuning.gainCapBin; k < state.fftLength / 2; ++k) {
             gains_q15[k] = static_cast<int16_t>(std::min<int>(gains_q15[k], state.tuning.gainCap));
         }
@@ -294,7 +294,7 @@ void Zelvo_ANR_Process(AudioAnrState* state, AudioCommonState* common, int16_t* 
     state->rateIndex = common->rateIndex;
     const bool two_bands = state->rateIndex == kRateIndex32k;
 
-    int32_t octave_energies[4];
+    int32_t octave_energies[anr::kOctaves];
     zelvo_ANR_HmPreProcess(&state->vad.splitter, two_bands ? f.channel.lowBand : f.channel.frame, octave_energies,
                            f.scratch.samples, kAnrSplitLowBand, state->frameLength);
     measure_spectrum(f);

@@ -90,8 +90,8 @@ void vote(AnrMode& mode, int16_t AnrMode::*frames, bool sure = true)
 void collect_evidence(AnrMode& mode, const AnrTuning& tuning)
 {
     const int32_t noise = mode.noiseLevelQ16;
-    const int32_t quiet = tuning.quietNoiseLevel * 32768;
-    const int32_t loud = tuning.loudNoiseLevel * 32768;
+    const int32_t quiet = tuning.quietNoiseLevel * kAnrHalfLevelUnitQ16;
+    const int32_t loud = tuning.loudNoiseLevel * kAnrHalfLevelUnitQ16;
     const int32_t margin = sub32(mode.speechLevelQ16, noise);
     if (mode.speechFrames < kSpeechFramesToKnowItsLevel) {
         vote(mode, noise < quiet                   ? &AnrMode::quietFrames

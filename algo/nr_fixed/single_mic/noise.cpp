@@ -6,9 +6,9 @@
 #include "algo/common/counters.h"
 #include "algo/fixed_frame/frame_ops.h"
 #include "algo/fixed_frame/idioms.h"
+#include "algo/nr_fixed/shared/bin_math.h"
 #include "algo/nr_fixed/shared/vectors.h"
 #include "algo/nr_fixed/single_mic/anr_state.h"
-#include "algo/nr_fixed/shared/bin_math.h"
 
 using namespace fix;
 using per_bin::times_share;
@@ -26,7 +26,7 @@ constexpr int32_t kMagnitudeTakeQ15 = q15(0.875);
 constexpr int32_t kLoudMagnitudeTakeQ15 = q15(0.99);
 
 constexpr int32_t kFastLearningFrames = 4;
-constexpr int16_t kShapeOnlyKeepQ15 = 29490;  // 0.9: only the second detector finds a pause
+constexpr int16_t kShapeOnlyKeepQ15 = 29490;                 // 0.9: only the second detector finds a pause
 constexpr int32_t kRiseMargins[] = {655360, 163840, 32768};  // band magnitudes: up to 1.5 kHz, up to 3 kHz, above
 constexpr int kSoundingFramesToForgetSilence = 100;
 constexpr int32_t kCappedAboveLevelQ16 = anr_level_q16(35.0);
@@ -36,6 +36,9 @@ constexpr int32_t kFloorStep = 512;
 // Between the harmonics of a voice, up to 1 kHz.
 constexpr int kHarmonicBands = 32;
 constexpr int32_t kPeakShareQ15 = q15(0.1);
+// Under a fundamental from 125 to 310 Hz the noise is at least that of the bands around.
+constexpr int kLowestMendedPitchBand = 4;
+constexpr int kHighestMendedPitchBand = 10;
 
 constexpr int kMusicGroupBands = 5;
 constexpr int32_t kMusicTakeQ15 = q15(0.2);
@@ -49,6 +52,7 @@ constexpr int32_t kLongTermRiseQ31 = 0x1480000;  // 0.01
 constexpr int kMostSpeechBands = 40;
 constexpr int16_t kPublishedKeepQ15 = q15(0.98);
 
+// Rounds once; the comfort noise rounds each half.
 int32_t halfway(int32_t a, int32_t b)
 {
     return smooth_q15(a, b, q15(0.5));
@@ -145,8 +149,8 @@ void learn_under_voice(AudioAnrState& state, const int16_t* keep_q15)
     int32_t* const noise = state.noise;
     int32_t valleys[kHarmonicBands + 2];
     cut_harmonics(state, split - 1, valleys);
-    if (pitch >= 4 && pitch <= 10) {
-        const int32_t around = *std::min_element(noise + std::max(pitch - 3, 3), noise + pitch + 2);
+    if (pitch >= kLowestMendedPitchBand && pitch <= kHighestMendedPitchBand) {
+        const int32_t around = *std::min_element(noise + std::max(pitch - 3, kAnrLowestPitchBand), noise + pitch + 2);
         noise[pitch - 1] = std::max(state.deliveredNoise[pitch - 1], around);
     }
     std::transform(noise, noise + kHarmonicBands, valleys, state.deliveredNoise, halfway);
@@ -210,7 +214,7 @@ int16_t Zelvo_ANR_CalcNoiseLevel(AudioAnrState* state, const int32_t* noise_summ
         const int64_t sum = Zelvo_ANR_vecSum64Int32(noise_summaries, kAnrSummaries);
         measure_q16 = smooth_q15(measure_q16, anr_level_of_sum(sum, kNoiseMeasureBits), kNoiseMeasureKeepQ15);
     }
-    return measure_q16 >= state->tuning.speechLevelThr * 32768 ? 1 : 0;
+    return measure_q16 >= state->tuning.speechLevelThr * kAnrHalfLevelUnitQ16 ? 1 : 0;
 }
 
 void Zelvo_ANR_InterFrameSmooth(const AudioAnrState* state, void* /*work*/, const int32_t* fresh, int32_t* memory,

@@ -23,8 +23,7 @@ constexpr Voicing kVoicing[4] = {{11469, 5898}, {11960, 6225}, {12452, 6553}, {1
 constexpr int32_t kQuietestVoiceQ16 = anr_level_q16(45.0);
 constexpr int kCountedFrames = 8;
 
-// Fundamentals that are believed: 90 to 340 Hz.
-constexpr int kLowestPitchBand = 3;
+// Fundamentals that are believed: up to 340 Hz.
 constexpr int kHighestPitchBand = 11;
 constexpr int32_t kPitchBandTakeQ15 = q15(0.3);
 
@@ -56,7 +55,7 @@ int16_t pitch_band_of(const AnrPitch& pitch)
     int sum = 0;
     int count = 0;
     for (const int16_t earlier : pitch.binRing) {
-        if (earlier >= kLowestPitchBand && earlier <= kHighestPitchBand) {
+        if (earlier >= kAnrLowestPitchBand && earlier <= kHighestPitchBand) {
             sum += earlier;
             ++count;
         }
@@ -72,7 +71,7 @@ int16_t pitch_band_of(const AnrPitch& pitch)
 void smooth_pitch_band(AnrPitch& pitch)
 {
     const int step = std::clamp(scale_round_q15(pitch.band - pitch.smoothedBand, kPitchBandTakeQ15), -1, 1);
-    pitch.smoothedBand = static_cast<int16_t>(std::max(pitch.smoothedBand + step, kLowestPitchBand));
+    pitch.smoothedBand = static_cast<int16_t>(std::max(pitch.smoothedBand + step, kAnrLowestPitchBand));
 }
 
 void follow_low_band_count(AnrPitch& pitch, int32_t fundamental_bin_q15)

@@ -3,6 +3,7 @@
 
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/idioms.h"
+#include "algo/nr_fixed/shared/wind_regions.h"
 #include "algo/nr_fixed/single_mic/anr_state.h"
 
 using namespace fix;
@@ -25,8 +26,6 @@ constexpr int32_t kLeastHissMagnitude = 300000;
 constexpr int32_t kHissMagnitudeStep = 100000;
 constexpr int kMostUnvoicedStrengthQ15 = 11795;     // 0.36
 constexpr int kMostUnvoicedPeriodicityQ15 = 13106;  // 0.4
-
-constexpr int kWindBins = 128;
 
 void restore_peaks(AudioCommonState& common)
 {
@@ -65,7 +64,7 @@ int16_t anr_measure_bands(const AudioAnrState& state, const int32_t* spectrum, i
                           int32_t* magnitude)
 {
     const int16_t power_exponent =
-        zelvo_anr_CalcNoisyPow(spectrum, power, anr_bins(state), sat16(2 * exponent + 12), nullptr);
+        zelvo_anr_CalcNoisyPow(spectrum, power, anr_bins(state), anr::power_exponent_of(exponent), nullptr);
     Zelvo_ANR_BinToBand(power, magnitude, state.bandIndex, power_exponent, nullptr);
     return power_exponent;
 }
@@ -106,7 +105,7 @@ void Zelvo_ANR_WnrMagToAnrMag(const AudioAnrState* state, AudioCommonState* comm
     for (int k = 0; k < kWindBins; ++k) {
         spectrum[2 * k] = common->windMag[k];
     }
-    common->windBandExp =
-        zelvo_anr_CalcNoisyPow(spectrum, work->speech, kWindBins + 1, 2 * kAnrMagnitudeBits + 12, nullptr);
+    common->windBandExp = zelvo_anr_CalcNoisyPow(spectrum, work->speech, kWindBins + 1,
+                                                 anr::power_exponent_of(kAnrMagnitudeBits), nullptr);
     Zelvo_ANR_BinToBand(work->speech, common->windBandMag, 0, common->windBandExp, nullptr);
 }

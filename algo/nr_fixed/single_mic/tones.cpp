@@ -14,8 +14,8 @@ namespace {
 // Steady peaks. Correlations are Q15.
 constexpr int32_t kCorrelationKeepQ15 = 29491;  // 0.9
 constexpr int32_t kCorrelationTakeQ15 = 3276;
-constexpr int16_t kSteadyCorrelation[2] = {30000, 29491};  // by band index
-constexpr int16_t kSureCorrelation = q15(0.95);
+constexpr int16_t kSteadyCorrelationQ15[2] = {30000, 29491};  // by band index
+constexpr int16_t kSureCorrelationQ15 = q15(0.95);
 constexpr int32_t kThresholdStepQ15 = q15(0.1);
 constexpr int kRunFramesOfTone = 15;
 constexpr int16_t kHoldFrames = 10;
@@ -23,7 +23,7 @@ constexpr int kSteadyFramesOfTone = 36;  // of the last 40
 
 // Steep lines.
 constexpr int32_t kSteadyMagnitudeKeepQ15 = q15(0.95);
-constexpr int32_t kSteepStepAt8k = 0xC0000;  // doubles with the rate, as magnitudes do
+constexpr int32_t kSteepStepAt8k = 786432;  // a band magnitude; doubles with the rate, as magnitudes do
 constexpr int kMostSteepFlanks = 2;
 
 constexpr std::array<int16_t, kAnrTonalBands> reciprocals_q15()
@@ -134,7 +134,7 @@ int16_t Zelvo_ANR_TonalStabDet(AnrTonalState* tonal, const int32_t* magnitude, i
     if (tonal->started != 0) {
         sum_q15 = ANR_EngerDev_Smooth(tonal->correlationQ15, correlation_q15, &largest_q15);
         *std::shift_left(std::begin(tonal->steadyHistory), std::end(tonal->steadyHistory), 1) =
-            largest_q15 > kSteadyCorrelation[band_index != 0] ? 1 : 0;
+            largest_q15 > kSteadyCorrelationQ15[band_index != 0] ? 1 : 0;
     }
     tonal->started = 1;
 
@@ -142,7 +142,7 @@ int16_t Zelvo_ANR_TonalStabDet(AnrTonalState* tonal, const int32_t* magnitude, i
     const int32_t step_q15 = sum_q15 > tonal->referenceQ15 ? -kThresholdStepQ15 : kThresholdStepQ15;
     tonal->thresholdQ15 =
         std::clamp(tonal->thresholdQ15 + step_q15, tonal->lowestThresholdQ15, tonal->highestThresholdQ15);
-    const bool steady = largest_q15 > kSureCorrelation || sum_q15 > tonal->thresholdQ15;
+    const bool steady = largest_q15 > kSureCorrelationQ15 || sum_q15 > tonal->thresholdQ15;
     tonal->tonal = static_cast<int8_t>(ANR_LongVoiceJudge(tonal, steady));
     return tonal->tonal;
 }

@@ -28,7 +28,7 @@ void write_owner_words(AnrHighBandState& band, const AnrTuning& tuning)
 int16_t listen(AudioAnrState& state, const AnrVerdicts& verdicts, int16_t* samples)
 {
     const AnrTuning& tuning = state.tuning;
-    int32_t energies[4];
+    int32_t energies[anr::kOctaves];
     int16_t work[kAnrSplitWorkSamples];
     zelvo_ANR_HmPreProcess(&state.vad.splitter, samples, energies, work, kAnrSplitHighBand, kCommonBandFrame);
     const int32_t noise_frame = Zelvo_ANR_VAD1_Frame_HighBand(&state.highBand, energies, 0, state.frames, 0);
@@ -96,8 +96,8 @@ void anr_reduce_upper_band(AudioAnrState& state, const AnrVerdicts& verdicts, co
     write_owner_words(band, state.tuning);
 
     int32_t* const power = work.speech;
-    const int16_t power_exponent =
-        zelvo_anr_CalcNoisyPow(in + kHighBandFirstWord, power, kHighBandBins, sat16(2 * exponent + 12), nullptr);
+    const int16_t power_exponent = zelvo_anr_CalcNoisyPow(in + kHighBandFirstWord, power, kHighBandBins,
+                                                          anr::power_exponent_of(exponent), nullptr);
     Zelvo_ANR_HighBinToBand(power, &band, power_exponent, 0, nullptr);
     int16_t noise_frame = listen(state, verdicts, samples);
 
@@ -110,7 +110,7 @@ void anr_reduce_upper_band(AudioAnrState& state, const AnrVerdicts& verdicts, co
     Zelvo_ANR_CalcGain_HighBand(&band, &params, gains_q15, verdicts.noisy, nullptr, nullptr, state.downlink,
                                 state.frames, 0, nullptr);
     Zelvo_ANR_GainModify_HighBand(&state, gains_q15);
-    if (state.downlink != 0 && state.hiss != 0 && state.tuning.gainCapBin > 128) {
+    if (anr_caps_hiss(state)) {
         limit_gains(gains_q15, 0, state.tuning.gainCap);
     }
     int16_t bin_gains_q15[kHighBandBins];

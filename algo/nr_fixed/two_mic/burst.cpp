@@ -24,7 +24,6 @@ constexpr int32_t kHighestCentroidQ15 = q15(0.6);
 constexpr int32_t kStartFrames = 100;
 constexpr int32_t kSpeechKeepQ31 = q31(0.99);
 constexpr int32_t kLeastTalkerVoicingQ15 = 3913;  // 0.119
-constexpr int32_t kEqualRatioQ15 = qn(1, 15);
 constexpr int16_t kOnsetFrames = 5;
 constexpr int kCombWindow = 6;
 constexpr int16_t kCombEdges = 3;
@@ -116,7 +115,7 @@ void track_talker(AudioTmnrState& state, int32_t sum)
     if (voicing_q15 > kTmnrVoicedQ15 && state.frames > kStartFrames) {
         burst.speechSum = blend_q31(burst.speechSum == 0 ? sum : burst.speechSum, sum, kSpeechKeepQ31);
     }
-    const bool talker = voicing_q15 >= kLeastTalkerVoicingQ15 && state.level.ratioQ15 > kEqualRatioQ15;
+    const bool talker = voicing_q15 >= kLeastTalkerVoicingQ15 && state.level.ratioQ15 > kOneQ15;
     burst.voicedFrames = talker ? add16(burst.voicedFrames, 1) : int16_t{0};
 }
 

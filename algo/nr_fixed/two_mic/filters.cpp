@@ -5,8 +5,8 @@
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/kalman.h"
-#include "algo/nr_fixed/two_mic/tmnr_state.h"
 #include "algo/nr_fixed/shared/bin_math.h"
+#include "algo/nr_fixed/two_mic/tmnr_state.h"
 
 using namespace fix;
 using namespace per_bin;
@@ -21,14 +21,13 @@ constexpr int32_t kHighestFloorQ8 = 10 * 256;
 constexpr int32_t kWeakBinsTakeQ31 = q31(0.2);
 
 // The low bins' filter of scene class 1.
-constexpr TmnrBins kLowRatioBins = {4, 23};  // 125...720 Hz
+constexpr TmnrBins kLowRatioBins = {4, 23};    // 125...720 Hz
 constexpr TmnrBins kLowestRatioBins = {2, 5};  // 60...160 Hz
 constexpr int32_t kMostPauseRatioQ15 = 42597;  // 1.3
 constexpr int16_t kMostNoiseDifferenceQ15 = 6653;
 constexpr int32_t kLeastLowReference = 100000;
 
 // Filter 1's taps are put aside when the main microphone stops being the louder one.
-constexpr int32_t kEqualRatioQ15 = qn(1, 15);
 constexpr int16_t kTalkerHoldFrames = 5;
 constexpr int32_t kFirstSavingFrame = 6;
 
@@ -39,6 +38,10 @@ constexpr int kReferenceGrowthShift = 2;    // between harmonics it may make a b
 constexpr int32_t kLargestOutput = 25600000;
 constexpr int32_t kLeastFarEnd = 1500;
 
+// Where a filter learns.
+constexpr int32_t kWhereFlagged = 0;
+constexpr int32_t kEverywhere = 1;
+
 struct Work {
     int32_t error[kTmnrSpectrumWords];
     int32_t factorQ31[kTmnrBinWords];
@@ -47,7 +50,6 @@ struct Work {
     int16_t adapt[kTmnrBinWords];
 };
 static_assert(sizeof(Work) <= kTmnrScratchBytes);
-
 
 void measure(const int32_t* spectrum, int bins, int32_t* magnitudes)
 {
@@ -72,7 +74,8 @@ void cancel_in_low_bins(AudioTmnrState& state, int32_t* main, const int32_t* sec
     const auto ratio_q15 = [&](TmnrBins bins) {
         return divide_q(tmnr_sum(main_magnitudes, bins), tmnr_sum(second_magnitudes, bins), 15);
     };
-    TMNR_PriMicPreCCF(&state, main, second, difference_q15, ratio_q15(kLowRatioBins), ratio_q15(kLowestRatioBins), kTmnrLowBins, work);
+    TMNR_PriMicPreCCF(&state, main, second, difference_q15, ratio_q15(kLowRatioBins), ratio_q15(kLowestRatioBins),
+                      kTmnrLowBins, work);
 }
 
 void count_weak_second_bins(AudioTmnrState& state, const int32_t* second_magnitudes)
@@ -93,7 +96,7 @@ void save_or_restore_blocker(AudioTmnrState& state, int32_t ratio_q15)
 {
     TmnrFilterState& filters = state.filters;
     const int16_t before = filters.talkerHoldFrames;
-    const int16_t now = ratio_q15 > kEqualRatioQ15 ? kTalkerHoldFrames : sat16(std::max(before - 1, 0));
+    const int16_t now = ratio_q15 > kOneQ15 ? kTalkerHoldFrames : sat16(std::max(before - 1, 0));
     filters.talkerHoldFrames = now;
     if (state.frames < kFirstSavingFrame) {
         return;
@@ -142,6 +145,7 @@ void finish_reference(const AudioTmnrState& state, const int32_t* second, const 
         const Bin filtered = Bin::of(reference, k);
         const Bin unfiltered = Bin::of(second, k);
         const int growth_shift = harmonics[k] != 0 ? 0 : kReferenceGrowthShift;
+        // Above the unfiltered part times the growth, without a shift that would have to clamp.
         const bool worse = (filtered.larger_part() - 1) >> growth_shift >= unfiltered.larger_part();
         choose(worse, unfiltered, filtered).store(reference, k);
     }
@@ -157,13 +161,14 @@ void cancel_reference(AudioTmnrState& state, const int32_t* main, const int32_t*
                                                state.perBin.lastReferences[1]};
     AudioCommonFiltering(main, sources, filter.tapsQ28, output, kTmnrTaps, state.bins);
     AudioCommonFilterKalman(filter.tapsQ28, filter.uncertaintyQ31, filter.errorPower, kTmnrTaps, sources, output,
-                            work.factorQ31, work.adapt, 1, state.bins);
+                            work.factorQ31, work.adapt, kEverywhere, state.bins);
     const int bins = state.bins;
     for (int k = 0; k < bins; ++k) {
         const Bin filtered = Bin::of(output, k);
         const Bin unfiltered = Bin::of(main, k);
         const int32_t unfiltered_part = unfiltered.larger_part();
-        const Bin kept = choose(filtered.larger_part() > (never_larger ? unfiltered_part : kLargestOutput), unfiltered, filtered);
+        const Bin kept =
+            choose(filtered.larger_part() > (never_larger ? unfiltered_part : kLargestOutput), unfiltered, filtered);
         choose(harmonics[k] == 0, times_share(kept, work.factorQ31[k]), kept).store(output, k);
     }
 }
@@ -230,7 +235,7 @@ void TMNR_PriMicPreCCF(AudioTmnrState* state, int32_t* main, const int32_t* seco
     TmnrFilterState& filter = state->filters;
     AudioCommonFiltering(main, &second, filter.lowTapsQ28, w.error, 1, n);
     AudioCommonFilterKalman(filter.lowTapsQ28, filter.lowUncertaintyQ31, filter.lowErrorPower, 1, &second, w.error,
-                            w.factorQ31, w.adapt, 0, n);
+                            w.factorQ31, w.adapt, kWhereFlagged, n);
     for (int k = 0; k < n; ++k) {
         const Bin error = Bin::of(w.error, k);
         const Bin left = w.adapt[k] != 0 ? times_share(error, w.factorQ31[k]) : error;
@@ -257,7 +262,7 @@ void TMNR_FBSS(AudioTmnrState* state, const int32_t* main, const int32_t* second
     }
     choose_learning_bins(*state, reference, second_magnitudes, harmonics, pitch, w);
     AudioCommonFilterKalman(blocker.tapsQ28, blocker.uncertaintyQ31, blocker.errorPower, kTmnrTaps, sources, reference,
-                            w.factorQ31, w.adapt, 0, bins);
+                            w.factorQ31, w.adapt, kWhereFlagged, bins);
     finish_reference(*state, second, harmonics, speech, w.factorQ31, reference);
 
     cancel_reference(*state, main, reference, harmonics, tmnr_has(*state, kTmnrLimitInEcho) && far_end_active > 0,
@@ -285,7 +290,7 @@ void TMNR_SecMicEcKlmProc(AudioTmnrState* state, int32_t* reference, int32_t* fa
     const int32_t* const source = far_end;
     AudioCommonFiltering(reference, &source, filter.tapsQ28, w.error, 1, bins);
     AudioCommonFilterKalman(filter.tapsQ28, filter.uncertaintyQ31, filter.errorPower, 1, &source, w.error, w.factorQ31,
-                            w.adapt, 0, bins);
+                            w.adapt, kWhereFlagged, bins);
     for (int k = 0; k < bins; ++k) {
         const Bin filtered = Bin::of(w.error, k);
         const Bin unfiltered = Bin::of(reference, k);

@@ -12,13 +12,13 @@ using namespace fix;
 namespace {
 
 constexpr int16_t kSceneNearQ15 = 11468;  // 6.3 dB
-constexpr int16_t kLeastCoherentQ15 = q15(0.4);
-constexpr int kSubbandExponent = 5;  // one less than the magnitudes': the high-pass has halved them
-constexpr int16_t kEnergyShift = 12;
+constexpr int kSubbandExponent = 5;       // one less than the magnitudes': the high-pass has halved them
 
-constexpr int kGainSumBins = 120;
+constexpr int kGainSumBins = 120;  // up to 3.75 kHz
 constexpr int kFirstMeanGainBin = 3;
 constexpr int32_t kLowGainFrames = 50;
+constexpr int kFirstClosedNarrowBin = 10;  // 310 Hz
+constexpr int kFirstClosedWideBin = 20;    // 620 Hz
 constexpr int16_t kBurstGainQ15 = 1;
 
 // The smallest scratch that the chain may give has no room for these beside the stages' work.
@@ -252,7 +252,7 @@ void apply_gains(Frame& f)
         &state.upper.allowedLevel, f.spectrum, f.spectrum, f.magnitudes, state.perBin.speech, f.ratioQ15,
         state.perBin.weightedSnrQ15, f.gainsQ15, state.bins, f.common.rateIndex, 0);
     const auto energy = [&](const int32_t* bins) {
-        return AudioTmnrSumPower64BitFp(bins, kEnergyShift, state.bins + 1);
+        return AudioTmnrSumPower64BitFp(bins, kTmnrEnergyShift, state.bins + 1);
     };
     f.common.fmpWork.energyRatioQ15 = std::max(AudioTmnrDiv64BitQ15(energy(f.spectrum), energy(f.main)), 0);
     std::copy_n(f.gainsQ15, state.bins + 1, g_stAudioNrGain.gainsQ15);
@@ -308,7 +308,7 @@ void TMNR_CalcGainRatio(AudioTmnrState* state, int16_t* gains_q15)
     int32_t& frames = state->gain.lowGainFrames;
     frames = half_mean_q15 < floor_q15 ? std::min(frames + 1, kLowGainFrames) : 0;
     if (frames == kLowGainFrames) {
-        const int first_bin = bins == kTmnrWideBins ? 20 : 10;
+        const int first_bin = bins == kTmnrWideBins ? kFirstClosedWideBin : kFirstClosedNarrowBin;
         std::fill(gains_q15 + first_bin, gains_q15 + bins, floor_q15);
     }
 }

@@ -19,7 +19,7 @@ constexpr int kLastPeakBin = 31;
 constexpr int32_t kFarthestProfileQ15 = 42597;  // 1.3, a sum of squares
 constexpr int32_t kMostProfileRiseQ15 = q15(0.05);
 
-constexpr TmnrBins kRumbleBins = {0, 2};      // up to 60 Hz
+constexpr TmnrBins kRumbleBins = {0, 2};  // up to 60 Hz
 constexpr int32_t kEqualRumbleQ15 = qn(1.3, 15);
 constexpr TmnrBins kLowTiltBins = {3, 15};    // 90...470 Hz
 constexpr TmnrBins kHighTiltBins = {32, 63};  // 1...2 kHz
@@ -28,7 +28,7 @@ constexpr int32_t kFlatTiltQ15 = qn(2, 15);
 constexpr TmnrBins kCoherenceBins = {15, 47};  // 0.5...1.5 kHz
 constexpr int32_t kCoherentSumQ15 = qn(15, 15);
 constexpr TmnrBins kPitchBins = {2, kLastPeakBin};
-constexpr int32_t kMostVoicingQ15 = 4586;        // 0.14
+constexpr int32_t kMostVoicingQ15 = 4586;  // 0.14
 
 constexpr int32_t kHoldFrames = 200;
 constexpr int32_t kVoicedFramesOfTalker = 4;

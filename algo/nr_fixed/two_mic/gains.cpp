@@ -5,9 +5,9 @@
 #include "algo/common/fixed/fixblocks.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
+#include "algo/nr_fixed/shared/bin_math.h"
 #include "algo/nr_fixed/shared/coherence.h"
 #include "algo/nr_fixed/two_mic/tmnr_state.h"
-#include "algo/nr_fixed/shared/bin_math.h"
 
 using namespace fix;
 using namespace per_bin;
@@ -18,7 +18,6 @@ constexpr int32_t kLeastPriorRatioQ15 = 5676;  // -15.2 dB
 constexpr int kWindowFrames = 3;
 
 // The frame gain is a ratio of energies. It falls slowly and rises at once.
-constexpr int16_t kEnergyShift = 12;
 constexpr int32_t kFallingByQ15 = q15(0.01);
 constexpr int32_t kFallingKeepQ31 = 2061684302;  // 0.96005
 constexpr int32_t kFallingTakeQ31 = q31(0.04);
@@ -42,7 +41,8 @@ void gains_of_snrs(const AudioTmnrState& state, const int32_t* prior_q15, const 
     gains_q15[state.bins] = gains_q15[state.bins - 1];
 }
 
-void apply(const int16_t* gains_q15, int16_t floor_q15, const int32_t* __restrict spectrum, int bins, int32_t* __restrict out)
+void apply(const int16_t* gains_q15, int16_t floor_q15, const int32_t* __restrict spectrum, int bins,
+           int32_t* __restrict out)
 {
     for (int k = 0; k < bins; ++k) {
         times_gain(Bin::of(spectrum, k), std::max<int32_t>(gains_q15[k], floor_q15)).store(out, k);
@@ -158,8 +158,8 @@ int32_t TMNR_CalcFrmGainSm(AudioTmnrState* state, const int32_t* spectrum, int16
     const int bins = state->bins + 1;
     const int16_t floor_q15 = state->settings.scene.gainFloorQ15;
     apply(gains_q15, floor_q15, spectrum, bins, work);
-    const int32_t kept_q15 = AudioTmnrDiv64BitQ15(AudioTmnrSumPower64BitFp(work, kEnergyShift, bins),
-                                                  AudioTmnrSumPower64BitFp(spectrum, kEnergyShift, bins));
+    const int32_t kept_q15 = AudioTmnrDiv64BitQ15(AudioTmnrSumPower64BitFp(work, kTmnrEnergyShift, bins),
+                                                  AudioTmnrSumPower64BitFp(spectrum, kTmnrEnergyShift, bins));
     follow_frame_gain(*state, std::clamp<int32_t>(kept_q15, floor_q15, kMax16));
 
     if (state->gain.frameGainQ15 <= kHighestCapQ15) {

@@ -13,8 +13,8 @@ using namespace fix;
 namespace {
 
 // The whole frame.
-constexpr TmnrBins kDifferenceBins = {4, 47};  // 125 Hz...1.5 kHz
-constexpr TmnrBins kRatioBins = {4, 67};  // 125 Hz...2.1 kHz
+constexpr TmnrBins kDifferenceBins = {4, 47};          // 125 Hz...1.5 kHz
+constexpr TmnrBins kRatioBins = {4, 67};               // 125 Hz...2.1 kHz
 constexpr int32_t kMostPauseActivityQ15 = 3276;        // 0.1, by the AGC
 constexpr int32_t kPauseDifferenceTakeQ31 = 21474837;  // 0.01
 constexpr int32_t kRatioTakeQ31 = q31(0.1);
@@ -52,7 +52,7 @@ constexpr int32_t kFarthestFromSpeechQ15 = q15(0.6);
 
 // AudioTmnrCombineCohIldVAD
 constexpr int kFirstUnevenNarrowBin = 96;  // 3 kHz
-constexpr int kFirstUnevenWideBin = 160;  // 5 kHz
+constexpr int kFirstUnevenWideBin = 160;   // 5 kHz
 constexpr int kUnevenBins = 32;
 constexpr int32_t kUnevenQ15 = q15(0.8);
 constexpr int16_t kCoherentQ15 = q15(0.4);
@@ -174,8 +174,7 @@ int32_t TMNR_CalcMagILD(AudioTmnrState* state, const AudioCommonState* common, c
 {
     TmnrLevels& level = state->level;
     if (common->agcWord.correlationQ15 <= kMostPauseActivityQ15) {
-        const int32_t now_q15 = difference_of_q15(tmnr_sum(main, kDifferenceBins),
-                                                  tmnr_sum(second, kDifferenceBins));
+        const int32_t now_q15 = difference_of_q15(tmnr_sum(main, kDifferenceBins), tmnr_sum(second, kDifferenceBins));
         level.pauseDifferenceQ15 = follow(level.pauseDifferenceQ15, now_q15, kPauseDifferenceTakeQ31);
     }
     const int32_t main_sum = tmnr_sum(main, kRatioBins);

@@ -6,8 +6,8 @@
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/frame_ops.h"
-#include "algo/nr_fixed/two_mic/tmnr_state.h"
 #include "algo/nr_fixed/shared/bin_math.h"
+#include "algo/nr_fixed/two_mic/tmnr_state.h"
 
 using namespace fix;
 using namespace per_bin;
@@ -36,7 +36,7 @@ constexpr int32_t kCoveredWeakBins = 6;
 
 // A steady rumble is loud in the first stretch, and changes little in the second.
 constexpr TmnrBins kRumbleBins = {1, 11};  // 30...340 Hz
-constexpr TmnrBins kFluxBins = {19, 29};  // 600...900 Hz
+constexpr TmnrBins kFluxBins = {19, 29};   // 600...900 Hz
 constexpr int kSumShift = 6;
 constexpr int32_t kLeastRumble = 3000;
 constexpr int32_t kRumbleKeepQ31 = q31(0.9);

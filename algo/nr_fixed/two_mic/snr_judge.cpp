@@ -11,7 +11,7 @@ using namespace fix;
 
 namespace {
 
-constexpr TmnrBins kLevelBins = {0, 63};  // up to 2 kHz
+constexpr TmnrBins kLevelBins = {0, 63};       // up to 2 kHz
 constexpr TmnrBins kHarmonicBins = {12, 123};  // 375 Hz...3.8 kHz
 constexpr int kMostChanceHarmonics = 5;
 constexpr int32_t kNearSumQ15 = qn(0.05 * 64, 15);

@@ -82,9 +82,9 @@ struct TmnrTuning {
     uint16_t features;  // AudioTmnrFeatureFlags
 
     // ---- Gains ----
-    uint8_t gainFloorDb;           // the least gain, below unity
+    uint8_t gainFloorDb;           // the least gain, below unity, 0...90; more is none
     int8_t speechAlphaStep;        // most weight of last frame's SNR, 0.94 + 0.0073 n, -127...8
-    int8_t pauseAlphaStep;         // the same in pauses, 0.995 + 0.0039 n, up to 1
+    int8_t pauseAlphaStep;         // the same in pauses, 0.995 + 0.0039 n, -128...1
     int8_t gainRuleWeightStep;     // from a Wiener gain (-128) to a milder one (127)
     int8_t pitchKeepingStep;       // cepstral peaks above 0.18 + 0.005 n aren't smoothed, -35...62
     int8_t enhancementWeightStep;  // of the restored harmonics, 1.0 + 0.1 n, -10...15
@@ -92,28 +92,28 @@ struct TmnrTuning {
     int8_t frameGainTargetStep;    // 0.305 + 0.05 n, -4...3; followed, but no gain depends on it
 
     // ---- Harmonics ----
-    int8_t harmonicFactorStep;      // they stand (362 + 4 n) / 256 times above their valleys, from -53
+    int8_t harmonicFactorStep;      // they stand (362 + 4 n) / 256 times above their valleys, -53...127
     uint8_t harmonicThresholdStep;  // least evidence for a pitch, 0.45 + 0.005 n, 0...15
 
     // ---- Noise estimate ----
     int8_t presenceSnrStep;       // the SNR that speech is taken to have, 15 + n dB, -8...7
     int8_t noiseKeepStep;         // weight of the old estimate without speech, 0.65 + 0.01 n, -64...34
     int8_t biasKeepStep;          // weight of the old ratio of output to reference, 0.9 + n / 128, -90...10
-    int8_t biasCapStep;           // the most that this ratio counts, 2.24 + 0.039 n, from -57
+    int8_t biasCapStep;           // the most that this ratio counts, 2.24 + 0.039 n, -57...127
     int8_t uncertaintyResetStep;  // how fast filter 1 learns, 0.05 + 0.01 n, -5...95
     uint16_t secondFloorQ8;       // the estimate doubles where it is so far above the second microphone;
                                   // counts as 768...2560, 0 as 1280
 
     // ---- Direction: sines of the angle of arrival, 1.0 along the handset from the mouth ----
-    uint8_t halfMicDistanceMm;
-    uint8_t beamUpperStep;  // the beam ends at 1.0 - 0.1 n, 0...15
-    uint8_t beamLowerStep;  // and begins at -1.0 + 0.1 n, 0...15, below its end
-    uint8_t beamNarrowing;  // moves it down by n / 15 while the level difference is weak, 0...15
-    uint8_t sceneBeamMode;  // scene classes 1 and 2: 1 the beam as it is, 2 and 3 moved down by 1/15, 2/15
+    uint8_t halfMicDistanceMm;  // 0...255
+    uint8_t beamUpperStep;      // the beam ends at 1.0 - 0.1 n, 0...15
+    uint8_t beamLowerStep;      // and begins at -1.0 + 0.1 n, 0...15, below its end
+    uint8_t beamNarrowing;      // moves it down by n / 15 while the level difference is weak, 0...15
+    uint8_t sceneBeamMode;  // scene classes 1 and 2: 0 no rule, 1 the beam as it is, 2 and 3 moved down by 1/15, 2/15
 
     // ---- A talker in a quiet room passes unchanged ----
-    uint8_t quietLevelStep;  // quiet is below about -95 + 2 n dBFS, 0...15
-    uint8_t bypassHoldFrames;
+    uint8_t quietLevelStep;    // quiet is below about -95 + 2 n dBFS, 0...15
+    uint8_t bypassHoldFrames;  // and for so long after a word, 0...255
 
     // ---- Wind ----
     int8_t windRegionStep;  // how loud wind must be, -4 (least)...2; more counts as 0
@@ -125,8 +125,8 @@ struct TmnrTuning {
     uint8_t sceneReferenceStep;   // the reference counts 1.0 - 0.05 n, 0...15
 
     // ---- For the AGC: 0 and 8 weight by 1.0, 1...15 by 0.3...1.7 ----
-    uint8_t gainSumWeight;
-    uint8_t levelRatioWeight;
+    uint8_t gainSumWeight;  // of the gains of the bins from the mouth; more finds a quiet talker, and lifts more noise
+    uint8_t levelRatioWeight;  // of the main microphone's level over the second's
 
     // ---- 32 kHz ----
     uint8_t highBandWeightAddend;  // to the weight of the posterior SNR, Q15, 0...15

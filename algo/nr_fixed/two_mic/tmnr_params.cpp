@@ -139,10 +139,7 @@ int32_t AudioTmnrCheckParams(const AudioTmnrParams* params, int16_t rate_flag)
     }
     const TmnrTuning t = tmnr_unpack_params(*params);
     const Beam beam = beam_of(t);
-    const struct {
-        bool failed;
-        TmnrCode code;
-    } checks[] = {
+    return first_failure({
         {outside(rate_flag, 0, 1), kTmnrBadRateFlag},
         {t.harmonicFactorStep < -53, kTmnrHarmonicFactorOutOfRange},
         {t.enhancementWeightStep < -10, kTmnrEnhancementWeightOutOfRange},
@@ -158,11 +155,5 @@ int32_t AudioTmnrCheckParams(const AudioTmnrParams* params, int16_t rate_flag)
         {outside(t.uncertaintyResetStep, -5, 95) || outside(t.spare, -19, 79), kTmnrUncertaintyOrSpareOutOfRange},
         {t.highBandFloorStep > 31, kTmnrHighBandFloorOutOfRange},
         {t.windRiseStep < -4 || t.windRegionStep < -4, kTmnrWindOutOfRange},
-    };
-    for (const auto& [failed, code] : checks) {
-        if (failed) {
-            return code;
-        }
-    }
-    return kTmnrOk;
+    });
 }

@@ -36,6 +36,9 @@ constexpr int32_t kTmnrUnvoicedQ15 = fix::q15(0.12);
 // Above this level difference, 3.5 dB, a bin comes from the mouth.
 constexpr int16_t kTmnrNearQ15 = 6553;
 
+// Bins lose so many bits before their energies are summed for a whole frame.
+constexpr int16_t kTmnrEnergyShift = 12;
+
 // The scene classifier's answers that a rule here asks for.
 enum TmnrSceneClass : int16_t { kTmnrClass0 = 0, kTmnrClass1 = 1, kTmnrClass2 = 2 };
 // Above 11 dB, from 5 to 10 dB, below 5 dB.
@@ -290,8 +293,8 @@ inline bool tmnr_has(const AudioTmnrState& state, AudioTmnrFeatureFlags feature)
     return (state.features & feature) != 0;
 }
 
-// In scene class 1 the level difference takes the pitch's place, if the main microphone is the louder one in pauses
-// too.
+// In scene class 1 the level difference takes the pitch's place, if the main microphone is the
+// louder one in pauses too.
 inline bool tmnr_goes_by_level(const AudioTmnrState& state)
 {
     return tmnr_has(state, kTmnrSceneRules) && state.sceneClass == kTmnrClass1 && state.level.pauseDifferenceQ15 > 0;

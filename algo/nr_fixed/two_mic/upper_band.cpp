@@ -49,7 +49,7 @@ int32_t listen(AudioTmnrState& state, int16_t* samples)
 {
     TmnrUpperBand& upper = state.upper;
     const int16_t voiced = count_voiced_frames(state);
-    int32_t energies[4];
+    int32_t energies[anr::kOctaves];
     int16_t work[kAnrSplitWorkSamples];
     zelvo_ANR_HmPreProcess(&upper.splitter, samples, energies, work, kAnrSplitHighBand, kCommonBandFrame);
     const int32_t noise_frame = Zelvo_ANR_VAD1_Frame_HighBand(&upper.band, energies, 0, state.frames, 1);
@@ -91,7 +91,7 @@ void TMNR_NoiseReduce_HighBand(AudioTmnrState* state, AudioCommonState* common, 
     write_owner_words(band, state->settings);
 
     const int16_t power_exponent =
-        zelvo_anr_CalcNoisyPow(in, work, kHighBandBins, sat16(2 * common->mic[0].exponent + 12), nullptr);
+        zelvo_anr_CalcNoisyPow(in, work, kHighBandBins, anr::power_exponent_of(common->mic[0].exponent), nullptr);
     Zelvo_ANR_HighBinToBand(work, &band, power_exponent, 0, nullptr);
     const int32_t noise_frame = listen(*state, common->mic[0].highBand);
     const AnrHighBandNoiseParams params = high_band_default_params(band);

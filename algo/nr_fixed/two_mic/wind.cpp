@@ -16,7 +16,6 @@ namespace {
 constexpr TmnrBins kAllBins = {0, kWindBins - 1};
 constexpr int16_t kHarmonicTopBin = 16;
 constexpr int kVoicedHarmonics = 6;
-constexpr int16_t kLeastCoherentQ15 = q15(0.4);
 constexpr int kSumShift = 6;
 
 // A region has its root below 310 Hz, and a weak one must fill that.
@@ -148,8 +147,8 @@ void prune_regions(Gust& g)
 
 // ---- Which microphone is the better one? ----
 
-// Wind hides the pitch, but not the harmonics' flanks. Returns false where there is too little wind for that, or only
-// wind.
+// Wind hides the pitch, but not the harmonics' flanks. Returns false where there is too little
+// wind for that, or only wind.
 bool flag_flanks(Gust& g)
 {
     const int main_bins = g.main.region_bins();

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "algo/common/rules.h"
 #include "algo/fixed_frame/exchange.h"
 #include "algo/fixed_frame/tables.h"
 
@@ -24,26 +25,17 @@ constexpr uint32_t kFrameCountRestart = 1000;
 
 size_t words_in(const AudioWnrState& state)
 {
-    return kAudioWnrStateBytes[state.band == 0 ? 0 : 1] / sizeof(uint32_t);
+    return kAudioWnrStateBytes[state.band == kRateIndex8k ? 0 : 1] / sizeof(uint32_t);
 }
 
 int32_t check_params(const AudioWnrParams& params)
 {
-    const struct {
-        bool bad;
-        WnrCode code;
-    } rules[] = {{params.enable > 1, kWnrEnableOutOfRange},
-                 {params.mode > 2, kWnrModeOutOfRange},
-                 {params.strength > 4, kWnrStrengthOutOfRange},
-                 {params.holdLimit < 10 || params.holdLimit > 30000, kWnrHoldLimitOutOfRange},
-                 {params.threshold < 10 || params.threshold > 126, kWnrThresholdOutOfRange},
-                 {params.smoothing > 10, kWnrSmoothingOutOfRange}};
-    for (const auto& rule : rules) {
-        if (rule.bad) {
-            return rule.code;
-        }
-    }
-    return 0;
+    return first_failure({{params.enable > 1, kWnrEnableOutOfRange},
+                          {params.mode > 2, kWnrModeOutOfRange},
+                          {params.strength > 4, kWnrStrengthOutOfRange},
+                          {outside(params.holdLimit, 10, 30000), kWnrHoldLimitOutOfRange},
+                          {outside(params.threshold, 10, 126), kWnrThresholdOutOfRange},
+                          {params.smoothing > 10, kWnrSmoothingOutOfRange}});
 }
 
 }  // namespace
@@ -65,7 +57,7 @@ int32_t AudioWnrInit(AudioWnrState* state, uint16_t band)
     state->frameLength = geometry.frameLen;
     state->fftLength = geometry.fftLen;
     Zelvo_WNR_InitMemDetect(state);
-    return 0;
+    return kWnrOk;
 }
 
 int32_t AudioWnrSetParams(AudioWnrState* state, const AudioWnrParams* params)
@@ -77,7 +69,7 @@ int32_t AudioWnrSetParams(AudioWnrState* state, const AudioWnrParams* params)
         return kWnrNoParams;
     }
     const int32_t code = check_params(*params);
-    if (code == 0) {
+    if (code == kWnrOk) {
         state->params = *params;
     }
     return code;
@@ -92,7 +84,7 @@ int32_t AudioWnrGetParams(const AudioWnrState* state, AudioWnrParams* params)
         return kWnrNoParams;
     }
     *params = state->params;
-    return 0;
+    return kWnrOk;
 }
 
 int32_t AudioWnrApply(AudioWnrState* state, AudioCommonState* common, const int16_t* frame, const int16_t* second_frame,
@@ -112,7 +104,7 @@ int32_t AudioWnrApply(AudioWnrState* state, AudioCommonState* common, const int1
         AudioMaintainTraceInit(trace);
     }
     const int32_t code = Zelvo_WNR_MemErrDetect(state);
-    if (code == 0) {
+    if (code == kWnrOk) {
         Zelvo_WNR_Process(state, common, frame, second_frame, count, trace, scratch);
     }
     return code;
@@ -127,7 +119,7 @@ void Zelvo_WNR_InitMemDetect(AudioWnrState* state)
 int32_t Zelvo_WNR_MemErrDetect(const AudioWnrState* state)
 {
     const uint32_t* const end = reinterpret_cast<const uint32_t*>(state) + words_in(*state);
-    return state->guard == kGuard && end[-1] == kGuard ? 0 : kWnrGuardDamaged;
+    return state->guard == kGuard && end[-1] == kGuard ? kWnrOk : kWnrGuardDamaged;
 }
 
 void Zelvo_WNR_Process(AudioWnrState*, AudioCommonState*, const int16_t*, const int16_t*, int32_t, AudioMaintainTrace*,

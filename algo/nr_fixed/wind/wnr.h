@@ -13,6 +13,7 @@ struct AudioWnrState;
 constexpr uint32_t kAudioWnrStateBytes[2] = {11416, 18840};
 
 enum WnrCode : int32_t {
+    kWnrOk = 0,
     kWnrNoState = -1,  // or no shared record
     kWnrNoParams = -5,
     kWnrNoFrame = -8,
@@ -27,14 +28,15 @@ enum WnrCode : int32_t {
     kWnrSmoothingOutOfRange = -34,
 };
 
-// The start of the noise reducers' shared block as this one reads it. Only stored.
+// The start of the noise reducers' shared block as this one reads it. The values are checked and
+// stored; as nothing works with them, they have ranges but no units.
 struct [[gnu::packed]] AudioWnrParams {
     uint8_t enable;      // 0, 1
-    uint8_t mode;        // 0 ... 2
-    uint8_t threshold;   // 10 ... 126
-    uint8_t strength;    // 0 ... 4
-    uint16_t holdLimit;  // 10 ... 30000
-    uint8_t smoothing;   // 0 ... 10
+    uint8_t mode;        // 0...2
+    uint8_t threshold;   // 10...126
+    uint8_t strength;    // 0...4
+    uint16_t holdLimit;  // 10...30000
+    uint8_t smoothing;   // 0...10
 };
 static_assert(sizeof(AudioWnrParams) == 7);
 

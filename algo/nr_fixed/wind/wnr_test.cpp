@@ -25,9 +25,9 @@ TEST(WindModule, RefusesWhatIsOutOfRangeAndKeepsWhatItHad)
     std::vector<uint32_t> memory(kAudioWnrStateBytes[0] / 4);
     auto* const state = reinterpret_cast<AudioWnrState*>(memory.data());
     EXPECT_EQ(AudioWnrInit(state, 2), kWnrBadBandIndex);
-    ASSERT_EQ(AudioWnrInit(state, 0), 0);
+    ASSERT_EQ(AudioWnrInit(state, 0), kWnrOk);
     const AudioWnrParams good = {1, 2, 126, 4, 30000, 10};
-    ASSERT_EQ(AudioWnrSetParams(state, &good), 0);
+    ASSERT_EQ(AudioWnrSetParams(state, &good), kWnrOk);
     const std::pair<AudioWnrParams, WnrCode> cases[] = {
         {{2, 3, 10, 0, 10, 0}, kWnrEnableOutOfRange},      {{0, 3, 10, 5, 10, 0}, kWnrModeOutOfRange},
         {{0, 0, 10, 5, 9, 0}, kWnrStrengthOutOfRange},     {{}, kWnrHoldLimitOutOfRange},
@@ -36,7 +36,7 @@ TEST(WindModule, RefusesWhatIsOutOfRangeAndKeepsWhatItHad)
         EXPECT_EQ(AudioWnrSetParams(state, &params), code);
     }
     AudioWnrParams kept{};
-    ASSERT_EQ(AudioWnrGetParams(state, &kept), 0);
+    ASSERT_EQ(AudioWnrGetParams(state, &kept), kWnrOk);
     EXPECT_EQ(std::memcmp(&kept, &good, sizeof kept), 0);
 }
 
