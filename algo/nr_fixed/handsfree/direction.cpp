@@ -11,6 +11,7 @@
 #include "algo/fixed_frame/table_tools.h"
 #include "algo/fixed_frame/tables.h"
 #include "algo/nr_fixed/handsfree/hfnr_state.h"
+#include "algo/nr_fixed/shared/hann_window.h"
 
 using namespace fix;
 using namespace hfnr;
@@ -23,15 +24,6 @@ constexpr int32_t kMetresToTheSampleQ15[] = {1409, 705};
 
 constexpr int32_t kPiQ25 = 105414357;
 constexpr int32_t kTurnQ25 = 210828710;
-
-template <size_t kLength>
-constexpr std::array<int16_t, kLength> hann_window()
-{
-    return fixed_frame::rounded_table<int16_t, kLength>([](int n) {
-        const double sine = constmath::sin_turn(n + 1, 2 * (kLength + 1));
-        return 32768 * sine * sine;
-    });
-}
 
 // The right shift that leaves a word of `size`. It is even, so that a root halves an exponent exactly.
 int even_shift_for(int64_t size)

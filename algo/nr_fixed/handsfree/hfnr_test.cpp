@@ -32,8 +32,8 @@ std::vector<Signal> from(int degrees, const Signal& source, int rate)
 struct Beam {
     explicit Beam(const AudioHfnrParams& params = kParams, uint16_t band = 1) : frameLength(80u << band)
     {
-        EXPECT_EQ(AudioHfnrInit(state, band), 0);
-        EXPECT_EQ(AudioHfnrSetParams(state, &params), 0);
+        EXPECT_EQ(AudioHfnrInit(state, band), kHfnrOk);
+        EXPECT_EQ(AudioHfnrSetParams(state, &params), kHfnrOk);
     }
 
     // Returns the mean gain of the last frame between 0.5 and 3.5 kHz, dB.
@@ -43,7 +43,8 @@ struct Beam {
         for (size_t at = 0; at + frameLength <= mics[0].size(); at += frameLength) {
             std::fill_n(gains, kHfGainBins, earlier_gain_q15);
             EXPECT_EQ(
-                AudioHfnrApply(state, &mics[0][at], &mics[1][at], &mics[2][at], gains, nullptr, &scratch, nullptr), 0);
+                AudioHfnrApply(state, &mics[0][at], &mics[1][at], &mics[2][at], gains, nullptr, &scratch, nullptr),
+                kHfnrOk);
             for (const int16_t gain : gains) {
                 checksum.add(int32_t{gain});
             }
@@ -228,7 +229,7 @@ TEST(HandsFreeBeam, RefusesWhatIsOutOfRangeAndKeepsWhatItHad)
     }
     Params kept{};
     kept.unread = 7;
-    ASSERT_EQ(AudioHfnrGetParams(beam.state, &kept), 0);
+    ASSERT_EQ(AudioHfnrGetParams(beam.state, &kept), kHfnrOk);
     EXPECT_EQ(std::exchange(reinterpret_cast<uint8_t*>(&kept)[offsetof(Params, unread)], 0), 7);
     EXPECT_EQ(std::memcmp(&kept, &kParams, sizeof kept), 0);
     EXPECT_EQ(AudioHfnrInit(beam.state, 2), kHfnrBadBandIndex);
@@ -254,6 +255,14 @@ TEST(HandsFreeBeam, PowersAndTablesHaveTheirValues)
     EXPECT_EQ(
         (std::vector<int>{zelvo_hfnr_mvdrWinCoef_16k[0], zelvo_hfnr_mvdrWinCoef_16k[128], zelvo_hfnr_phasic_diff[256]}),
         (std::vector{5, 32767, 18703}));
+    const auto expect_hann = [](const auto& window_q15) {
+        for (size_t n = 0; n < window_q15.size(); ++n) {
+            const double sine = std::sin(constmath::kPi * static_cast<double>(n + 1) / (window_q15.size() + 1));
+            ASSERT_NEAR(window_q15[n], 32768 * sine * sine, 1) << n;
+        }
+    };
+    expect_hann(zelvo_hfnr_mvdrWinCoef_16k);
+    expect_hann(zelvo_hfnr_mvdrWinCoef_8k);
 }
 
 }  // namespace

@@ -10,8 +10,8 @@
 #include "algo/fixed_frame/analysis.h"
 #include "algo/fixed_frame/delay.h"
 #include "algo/fixed_frame/frame_ops.h"
-#include "algo/fixed_frame/table_tools.h"
 #include "algo/nr_fixed/shared/coherence.h"
+#include "algo/nr_fixed/shared/hann_window.h"
 #include "algo/nr_fixed/two_mic/tmnr_state.h"
 
 using namespace fix;
@@ -25,7 +25,8 @@ constexpr int kBlock = 128;
 constexpr int kHop = kBlock / 2;
 constexpr int kBlockWords = 2 * kTmnrDelayBins;
 constexpr int kWindowShift = 10;
-constexpr int kBitsOfBin = 14;  // so that six squares fit into a word
+constexpr int16_t kCorrelationShift = 2;  // room for the interpolation's sums
+constexpr int kBitsOfBin = 14;            // so that six squares fit into a word
 
 constexpr int32_t kPiQ25 = 105414355;
 constexpr int32_t kPhasePerBinAndMmQ25 = 19152;  // half of 2 pi 62.5 Hz / (344 m/s)
@@ -112,7 +113,7 @@ int32_t place_of_peak_q10(Work& work)
     AudioCommonGccCxy(work.power[0], work.power[1], work.cross, correlation, kTmnrDelayBins, work.transform);
     AudioCommonRealIfft(correlation, kBlock, work.transform);
     std::swap_ranges(correlation, correlation + kHop, correlation + kHop);
-    AudioCommonShr32Vec(correlation, kBlock, 2, correlation);
+    AudioCommonShr32Vec(correlation, kBlock, kCorrelationShift, correlation);
     int32_t peak = 0;
     const int32_t index = AudioCommonMaxId32Vec(correlation, 0, kBlock - 1, &peak);
     return AudioCommonGccInterpTde(correlation, index, peak, kBlock, kBlock, 0);
@@ -143,10 +144,7 @@ Beam beam_of(const AudioTmnrState& state, bool reliable)
 
 }  // namespace
 
-constexpr std::array<int16_t, 128> HAN128 = fixed_frame::rounded_table<int16_t, kBlock>([](int i) {
-    const double sine = constmath::sin_turn(4 * (i + 1), 8 * (kBlock + 1));
-    return 32768 * sine * sine;
-});
+constexpr std::array<int16_t, 128> HAN128 = hann_window<kBlock>();
 
 int16_t TMNR_CalITD(AudioTmnrState* state, const AudioCommonState* common, int16_t* bin_sines_q15, int32_t* work)
 {
