@@ -7,6 +7,7 @@ namespace car_aec {
 
 using namespace float_frame;
 
+// Not fused, unlike aec_float's.
 inline float power_of(Bin a)
 {
     return a.re * a.re + a.im * a.im;

@@ -5,6 +5,7 @@
 #include <bit>
 #include <cstring>
 
+#include "algo/aec_car/bins.h"
 #include "algo/aec_car/car_aec_state.h"
 #include "algo/aec_car/framing.h"
 #include "algo/aec_car/linear/linear_stage.h"
@@ -25,26 +26,25 @@ constexpr float kFirstProcessNoise = 1e-4f;
 
 constexpr int16_t kDelayFirstBin = 4;   // 125 Hz
 constexpr int16_t kDelayLastBin = 113;  // 3.5 kHz
-constexpr float kPitchThreshold = 0.36f;
 
 void set_block_params(SreCarAecFilterBlock& block, uint16_t step_value)
 {
-    block.step_value = step_value;
-    block.covariance_min = kCovarianceMin;
-    block.covariance_max = kCovarianceMax;
+    block.stepValue = step_value;
+    block.covarianceMin = kCovarianceMin;
+    block.covarianceMax = kCovarianceMax;
 }
 
 void prepare_block(SreCarAecFilterBlock& block, const SreCarAecState& state, int reference)
 {
     set_block_params(block, 0);
-    block.nlms_step = kNlmsStep;
+    block.nlmsStep = kNlmsStep;
     block.partitions = kPartitions;
-    block.reference_ring = state.reference_ring[reference];
-    block.reference_history = state.reference_history[reference];
-    block.reference_power = state.reference_power[reference];
+    block.referenceRing = state.referenceRing[reference];
+    block.referenceHistory = state.referenceHistory[reference];
+    block.referencePower = state.referencePower[reference];
     for (int j = 0; j < kPartitions; ++j) {
-        std::ranges::fill(block.kalman_covariance[j], kFirstCovariance);
-        std::ranges::fill(block.kalman_process_noise[j], kFirstProcessNoise);
+        std::ranges::fill(block.kalmanCovariance[j], kFirstCovariance);
+        std::ranges::fill(block.kalmanProcessNoise[j], kFirstProcessNoise);
     }
 }
 
@@ -65,29 +65,29 @@ uint32_t ZelvoSreCarAECCommonGetSize()
 int32_t ZelvoSreCarAECInit(SreCarAecState* state)
 {
     if (state == nullptr) {
-        return kCarAecNullBlock;
+        return kCarAecNoBlock;
     }
     std::memset(state, 0, sizeof(*state));
-    state->two_references = 1;
-    state->kalman_on = 1;
-    state->coherence_on = 1;
-    state->delay_partitions = kPartitions;
-    state->rate_hz = kRateHz;
-    state->mic_count = kMaxMicrophones;
-    state->fft_length = kFftLength;
+    state->twoReferences = 1;
+    state->kalmanOn = 1;
+    state->coherenceOn = 1;
+    state->delayPartitions = kPartitions;
+    state->rateHz = kRateHz;
+    state->micCount = kMaxMicrophones;
+    state->fftLen = kFftLength;
     state->hop = kHop10ms;
-    state->window_length = kWindow10ms;
-    state->hop_log2 = std::bit_width(unsigned{kHop10ms}) - 1;
-    state->fft_log2 = std::bit_width(unsigned{kFftLength}) - 1;
-    state->bin_count = kBins;
-    state->pitch_threshold = kPitchThreshold;
-    state->reserved_config = 4;
-    state->delay_first_bin = kDelayFirstBin;
-    state->delay_last_bin = kDelayLastBin;
+    state->windowLen = kWindow10ms;
+    state->hopLog2 = std::bit_width(unsigned{kHop10ms}) - 1;
+    state->fftLog2 = std::bit_width(unsigned{kFftLength}) - 1;
+    state->binCount = kBins;
+    state->pitchThreshold = kPitchPeak;
+    state->reservedConfig = 4;
+    state->delayFirstBin = kDelayFirstBin;
+    state->delayLastBin = kDelayLastBin;
     for (int block = 0; block < kMaxMicrophones * kReferences; ++block) {
         prepare_block(state->filters[block], *state, block % kReferences);
     }
-    std::ranges::fill(state->reserved_gains_q15, INT16_MAX);
+    std::ranges::fill(state->reservedGainsQ15, INT16_MAX);
     start_nonlinear_stage(state->nonlinear);
     return kCarAecOk;
 }
@@ -95,27 +95,27 @@ int32_t ZelvoSreCarAECInit(SreCarAecState* state)
 int32_t ZelvoSreCarAECSetParams(SreCarAecState* state, const SreCarAecParams* params)
 {
     if (state == nullptr) {
-        return kCarAecNullBlock;
+        return kCarAecNoBlock;
     }
     if (params == nullptr) {
-        return kCarAecNullParams;
+        return kCarAecNoParams;
     }
-    if (params->reserved_level > kMaxReservedLevel) {
+    if (params->reservedLevel > kMaxReservedLevel) {
         return kCarAecLevelOutOfRange;
     }
-    if (params->step_value > kMaxStepValue) {
+    if (params->stepValue > kMaxStepValue) {
         return kCarAecStepOutOfRange;
     }
-    state->two_references = (params->switches & kCarAecTwoReferences) != 0;
-    state->coherence_on = (params->switches & kCarAecCoherenceGain) != 0;
-    state->kalman_on = (params->switches & kCarAecKalman) != 0;
-    state->keep_low_bands = params->keep_low_bands;
-    state->output_gain_on = params->output_gain_on;
-    state->recompute_error = params->a_priori_error == 0;
-    state->reserved_level = 0;
-    state->ring_write_offset = 0;
-    for (int block = 0; block < state->mic_count * kReferences; ++block) {
-        set_block_params(state->filters[block], params->step_value);
+    state->twoReferences = (params->switches & kCarAecTwoReferences) != 0;
+    state->coherenceOn = (params->switches & kCarAecCoherenceGain) != 0;
+    state->kalmanOn = (params->switches & kCarAecKalman) != 0;
+    state->keepLowBands = params->keepLowBands;
+    state->outputGainOn = params->outputGainOn;
+    state->recomputeError = params->aPrioriError == 0;
+    state->reservedLevel = 0;
+    state->ringWriteOffset = 0;
+    for (int block = 0; block < state->micCount * kReferences; ++block) {
+        set_block_params(state->filters[block], params->stepValue);
     }
     return kCarAecOk;
 }
@@ -123,34 +123,34 @@ int32_t ZelvoSreCarAECSetParams(SreCarAecState* state, const SreCarAecParams* pa
 int32_t ZelvoSreCarAECGetParams(const SreCarAecState* state, SreCarAecParams* params)
 {
     if (state == nullptr) {
-        return kCarAecNullBlock;
+        return kCarAecNoBlock;
     }
     if (params == nullptr) {
-        return kCarAecNullParams;
+        return kCarAecNoParams;
     }
     params->switches =
-        static_cast<uint8_t>(state->two_references * kCarAecTwoReferences | state->coherence_on * kCarAecCoherenceGain |
-                             state->kalman_on * kCarAecKalman);
-    params->reserved_level = static_cast<uint8_t>(state->reserved_level);
-    params->step_value = state->filters[0].step_value;
-    params->keep_low_bands = static_cast<uint8_t>(state->keep_low_bands);
-    params->output_gain_on = static_cast<uint8_t>(state->output_gain_on);
-    params->a_priori_error = static_cast<uint8_t>(state->recompute_error);
+        static_cast<uint8_t>(state->twoReferences * kCarAecTwoReferences | state->coherenceOn * kCarAecCoherenceGain |
+                             state->kalmanOn * kCarAecKalman);
+    params->reservedLevel = static_cast<uint8_t>(state->reservedLevel);
+    params->stepValue = state->filters[0].stepValue;
+    params->keepLowBands = static_cast<uint8_t>(state->keepLowBands);
+    params->outputGainOn = static_cast<uint8_t>(state->outputGainOn);
+    params->aPrioriError = static_cast<uint8_t>(state->recomputeError);
     return kCarAecOk;
 }
 
 int32_t CarAecNLPSetParams(SreCarAecState* state, const CarAecNlpParams* params, int32_t selector)
 {
     if (state == nullptr) {
-        return kCarAecNullBlock;
+        return kCarAecNoBlock;
     }
     if (params == nullptr) {
-        return kCarAecNullParams;
+        return kCarAecNoParams;
     }
     SreCarAecSuppressionGains& suppression = state->suppression;
-    suppression.nlp_on = params->on;
+    suppression.nlpOn = params->on;
     suppression.selector = static_cast<uint8_t>(selector);
-    std::ranges::transform(params->factors, suppression.factors,
+    std::ranges::transform(params->factorsPct, suppression.factors,
                            [](int16_t hundredths) { return static_cast<float>(hundredths) / 100.0f; });
     return kCarAecOk;
 }
@@ -159,18 +159,18 @@ int32_t ZelvoSreCarAECApply(SreCarAecState* state, SreCarAecCommon* common, void
                             const int16_t* ref1, int32_t microphones, float frame_value)
 {
     if (state == nullptr || common == nullptr) {
-        return kCarAecNullBlock;
+        return kCarAecNoBlock;
     }
-    common->frame_value = frame_value;
+    common->frameValue = frame_value;
     state->hop = common->hop;
     if (work == nullptr) {
-        return kCarAecNullWorkArea;
+        return kCarAecNoWorkArea;
     }
     if (ref0 == nullptr) {
-        return kCarAecNullReference0;
+        return kCarAecNoReference0;
     }
-    if (ref1 == nullptr && state->two_references == 1) {
-        return kCarAecNullReference1;
+    if (ref1 == nullptr && state->twoReferences == 1) {
+        return kCarAecNoReference1;
     }
     ZelvoSreCarAecProcess(state, common, static_cast<CarAecWork*>(work), ref0, ref1, microphones);
     return kCarAecOk;
@@ -180,5 +180,5 @@ int32_t ZelvoSreCarAECApply(SreCarAecState* state, SreCarAecCommon* common, void
 
 float car_high_band_ratio(const SreCarAecCommon* common, int microphone)
 {
-    return common->high_band_ratio[microphone];
+    return common->highBandRatio[microphone];
 }

@@ -21,13 +21,13 @@ struct SreCarAecCommon;
 
 enum CarAecCode : int32_t {
     kCarAecOk = 0,
-    kCarAecNullBlock = -1,  // the state or the common block
-    kCarAecNullParams = -3,
+    kCarAecNoBlock = -1,  // the state or the common block
+    kCarAecNoParams = -3,
     kCarAecLevelOutOfRange = -6,
     kCarAecStepOutOfRange = -7,
-    kCarAecNullWorkArea = -8,
-    kCarAecNullReference0 = -9,
-    kCarAecNullReference1 = -10,
+    kCarAecNoWorkArea = -8,
+    kCarAecNoReference0 = -9,
+    kCarAecNoReference1 = -10,
 };
 
 enum CarAecSwitch : uint8_t {
@@ -39,22 +39,23 @@ enum CarAecSwitch : uint8_t {
 // For hosts that drive the canceller themselves; the uplink keeps what Init sets:
 // all three switches, and the error from before the update.
 struct __attribute__((packed)) SreCarAecParams {
-    uint8_t switches;        // of CarAecSwitch
-    uint8_t reserved_level;  // 0 .. 200; no effect, reads back as 0
-    uint16_t step_value;     // 0 .. 1024; no effect
-    uint8_t keep_low_bands;  // 0: the references exchange their bins below 400 Hz
-    uint8_t output_gain_on;  // not 0: the filters' second output passes the bin gains
+    uint8_t switches;       // of CarAecSwitch
+    uint8_t reservedLevel;  // 0 .. 200; no effect, reads back as 0
+    uint16_t stepValue;     // 0 .. 1024; no effect
+    uint8_t keepLowBands;   // 0: the references exchange their bins below 400 Hz
+    uint8_t outputGainOn;   // not 0: the filters' second output passes the bin gains
     // 0: the error is taken again after the weights have changed. GetParams answers
     // the opposite: 1 where it is taken again.
-    uint8_t a_priori_error;
+    uint8_t aPrioriError;
 };
 static_assert(sizeof(SreCarAecParams) == 7);
 
-// How the neural residual-echo suppressor weighs the canceller's coherences.
+// How the neural residual-echo suppressor weighs the canceller's coherences. Nothing reads
+// the result: no value here changes the sound.
 struct CarAecNlpParams {
     uint8_t on;  // 1: it does
     uint8_t reserved[3];
-    int16_t factors[16];  // hundredths, one for each kHz: 8 for the error, 8 for the microphone
+    int16_t factorsPct[16];  // any; one for each kHz: 8 for the error, 8 for the microphone
 };
 static_assert(sizeof(CarAecNlpParams) == 36);
 

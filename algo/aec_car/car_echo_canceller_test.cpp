@@ -53,10 +53,10 @@ TEST(CarAec, ParametersAreCheckedBeforeAnyIsStored)
     }
 
     CarAecNlpParams nlp = {1, {}, {100}};
-    nlp.factors[15] = -50;
+    nlp.factorsPct[15] = -50;
     ASSERT_EQ(CarAecNLPSetParams(car.state.get(), &nlp, 0x102), kCarAecOk);
     const SreCarAecSuppressionGains& tail = car.state->suppression;
-    EXPECT_EQ(std::tuple(tail.nlp_on, tail.selector, tail.factors[0], tail.factors[15]), std::tuple(1, 2, 1.0f, -0.5f));
+    EXPECT_EQ(std::tuple(tail.nlpOn, tail.selector, tail.factors[0], tail.factors[15]), std::tuple(1, 2, 1.0f, -0.5f));
 }
 
 TEST(CarAec, RefusesMissingArguments)
@@ -73,13 +73,13 @@ TEST(CarAec, RefusesMissingArguments)
                     ZelvoSreCarAECSetParams(nullptr, &params), ZelvoSreCarAECGetParams(nullptr, &params),
                     CarAecNLPSetParams(nullptr, &nlp, 0), ZelvoSreCarAECApply(nullptr, common, work, ref, ref, 1, 0),
                     ZelvoSreCarAECApply(state, nullptr, work, ref, ref, 1, 0)}),
-        Each(kCarAecNullBlock));
+        Each(kCarAecNoBlock));
     EXPECT_THAT((std::array{ZelvoSreCarAECSetParams(state, nullptr), ZelvoSreCarAECGetParams(state, nullptr),
                             CarAecNLPSetParams(state, nullptr, 0)}),
-                Each(kCarAecNullParams));
-    EXPECT_EQ(ZelvoSreCarAECApply(state, common, nullptr, ref, ref, 1, 0), kCarAecNullWorkArea);
-    EXPECT_EQ(ZelvoSreCarAECApply(state, common, work, nullptr, ref, 1, 0), kCarAecNullReference0);
-    EXPECT_EQ(ZelvoSreCarAECApply(state, common, work, ref, nullptr, 1, 0), kCarAecNullReference1);
+                Each(kCarAecNoParams));
+    EXPECT_EQ(ZelvoSreCarAECApply(state, common, nullptr, ref, ref, 1, 0), kCarAecNoWorkArea);
+    EXPECT_EQ(ZelvoSreCarAECApply(state, common, work, nullptr, ref, 1, 0), kCarAecNoReference0);
+    EXPECT_EQ(ZelvoSreCarAECApply(state, common, work, ref, nullptr, 1, 0), kCarAecNoReference1);
     car.set(switched(kCarAecKalman));
     // Twelve microphones are more than have filters.
     EXPECT_EQ(ZelvoSreCarAECApply(state, common, work, ref, nullptr, 12, 0), kCarAecOk);
@@ -267,7 +267,7 @@ TEST(CarAec, DriversWithoutCancellation)
 
     // It plays the output spectrum, whatever the microphones hear: here a constant.
     TestCar again;
-    again.common->output_spectrum[0][0] = 512 * 1000;
+    again.common->outputSpectrum[0][0] = 512 * 1000;
     for (int frame = 0; frame < 4; ++frame) {
         TKV_AEC_HIGH_Process8ms(again.state.get(), again.common.get(), mic.data(), mic.data(), nullptr, nullptr,
                                 again.scratch.data(), out.data(), 1);

@@ -1,8 +1,8 @@
 // Is the far end talking? Each judge compares a smoothed magnitude with a threshold
 // and holds its yes for a few frames.
-#include <algorithm>
-
+#include "algo/aec_car/bins.h"
 #include "algo/aec_car/framing.h"
+#include "algo/common/counters.h"
 #include "algo/common/float/floatmath.h"
 
 using namespace car_aec;
@@ -10,9 +10,9 @@ using namespace car_aec;
 namespace {
 
 struct Temper {
-    float keep;  // of the smoothed magnitude, each frame
-    float take;
-    int max_hold_frames;
+    float memory;  // of the smoothed magnitude, each frame
+    float rate;    // of the new one; not quite 1 - memory, in floats
+    int maxHoldFrames;
 };
 constexpr Temper kSpectral = {0.7f, 0.3f, 3};
 constexpr Temper kSlow = {0.96f, 0.04f, 10};
@@ -40,10 +40,10 @@ float magnitude_of(const int16_t* samples)
 
 bool is_active(SreCarAecJudge& judge, const Temper& temper, float magnitude, int8_t threshold_db)
 {
-    judge.magnitude = temper.keep * judge.magnitude + temper.take * magnitude;
+    judge.magnitude = temper.memory * judge.magnitude + temper.rate * magnitude;
     const int step = level_db(judge.magnitude) > static_cast<float>(threshold_db) ? 1 : -1;
-    judge.hold_frames = static_cast<int16_t>(std::clamp(judge.hold_frames + step, 0, temper.max_hold_frames));
-    return judge.hold_frames > 0;
+    count_by(judge.holdFrames, step, temper.maxHoldFrames);
+    return judge.holdFrames > 0;
 }
 
 }  // namespace
@@ -54,23 +54,23 @@ int32_t AudioSrecarCommonFrqEchojudge(SreCarAecCommon* common, const float* spec
 {
     float energy = 0.0f;
     for (int k = kFirstBin; k <= kLastBin; ++k) {
-        energy += spectrum[2 * k] * spectrum[2 * k] + spectrum[2 * k + 1] * spectrum[2 * k + 1];
+        energy += power_of(bin_at(spectrum, k));
     }
     const float magnitude = approx::root(energy / kSpectrumEnergyPerSample);
-    common->far_end_level_db = level_db(magnitude);
-    return is_active(common->spectral_judge, kSpectral, magnitude, common->activity_threshold_db);
+    common->farEndLevelDb = level_db(magnitude);
+    return is_active(common->spectralJudge, kSpectral, magnitude, common->activityThresholdDb);
 }
 
 int32_t ZelvoSreCarAecIsEcho(SreCarAecCommon* common, const int16_t* samples)
 {
     const float magnitude = magnitude_of(samples);
-    common->far_end_level_db = level_db(magnitude);
-    return is_active(common->slow_judge, kSlow, magnitude, common->activity_threshold_db);
+    common->farEndLevelDb = level_db(magnitude);
+    return is_active(common->slowJudge, kSlow, magnitude, common->activityThresholdDb);
 }
 
 int32_t ZelvoSreCarAecIsEchoLessSm(SreCarAecCommon* common, const int16_t* samples)
 {
-    return is_active(common->quick_judge, kQuick, magnitude_of(samples), common->quick_threshold_db);
+    return is_active(common->quickJudge, kQuick, magnitude_of(samples), common->quickThresholdDb);
 }
 
 }  // extern "C"

@@ -47,15 +47,14 @@ void copy_spectrum(const float* from, float* to)
 void choose_8ms_frames(SreCarAecCommon& common)
 {
     common.hop = kHop8ms;
-    common.window_length = kWindow8ms;
+    common.windowLen = kWindow8ms;
 }
 
 void analyse(SreCarAecCommon& common, const Inputs& inputs, int channels, void* scratch)
 {
-    std::ranges::copy(inputs.mics, common.mic_inputs);
-    std::ranges::copy(inputs.references, common.reference_inputs);
-    AudioSrecarVoipCommonPreProc(&common, scratch, common.mic_inputs, channels, common.gain_db,
-                                 common.reference_inputs);
+    std::ranges::copy(inputs.mics, common.micInputs);
+    std::ranges::copy(inputs.references, common.referenceInputs);
+    AudioSrecarVoipCommonPreProc(&common, scratch, common.micInputs, channels, common.gainDb, common.referenceInputs);
 }
 
 int32_t judge_far_end(SreCarAecCommon& common)
@@ -66,16 +65,16 @@ int32_t judge_far_end(SreCarAecCommon& common)
 void pass_microphones(SreCarAecCommon& common, int microphones)
 {
     for (int mic = 0; mic < microphones; ++mic) {
-        copy_spectrum(common.channels[mic].spectrum, common.output_spectrum[mic]);
-        copy_spectrum(common.channels[mic].spectrum, common.linear_error[mic]);
-        common.high_band_ratio[mic] = 1.0f;
+        copy_spectrum(common.channels[mic].spectrum, common.outputSpectrum[mic]);
+        copy_spectrum(common.channels[mic].spectrum, common.linearError[mic]);
+        common.highBandRatio[mic] = 1.0f;
     }
 }
 
 void cancel_echo(SreCarAecState& state, SreCarAecCommon& common, int microphones, void* scratch)
 {
-    const int32_t result = ZelvoSreCarAECApply(&state, &common, work_area(scratch), common.reference_inputs[0],
-                                               common.reference_inputs[1], microphones, 0.0f);
+    const int32_t result = ZelvoSreCarAECApply(&state, &common, work_area(scratch), common.referenceInputs[0],
+                                               common.referenceInputs[1], microphones, 0.0f);
     if (result != kCarAecOk) {
         pass_microphones(common, microphones);
     }
@@ -85,15 +84,15 @@ void fill_extra_channels(const SreCarAecState& state, SreCarAecCommon& common)
 {
     for (int mic = 0; mic < kMicrophones8ms; ++mic) {
         const int extra = kMicrophones8ms + mic;
-        copy_spectrum(state.suppression.selector != 0 ? common.channels[extra].spectrum : common.linear_error[mic],
-                      common.output_spectrum[extra]);
+        copy_spectrum(state.suppression.selector != 0 ? common.channels[extra].spectrum : common.linearError[mic],
+                      common.outputSpectrum[extra]);
     }
 }
 
 SreCarAecOutput& windowed_frame(SreCarAecCommon& common, int channel, const float* window, int length, void* scratch)
 {
     SreCarAecOutput& output = common.outputs[channel];
-    CarCommonIfftPro(common.output_spectrum[channel], output.frame, kFftLength, &common,
+    CarCommonIfftPro(common.outputSpectrum[channel], output.frame, kFftLength, &common,
                      reinterpret_cast<float*>(work_area(scratch)));
     for (int i = 0; i < length; i += 4) {
         const IntX4 whole = truncate4(load4(output.frame + i) * load4(window + i));
@@ -114,8 +113,8 @@ void synthesise_8ms(SreCarAecCommon& common, int channels, void* scratch, int16_
 void synthesise_10ms(SreCarAecCommon& common, int channels, void* scratch, int16_t* out)
 {
     for (int channel = 0; channel < channels; ++channel) {
-        SreCarAecOutput& output = windowed_frame(common, channel, common.synthesis_window, kWindow10ms, scratch);
-        auto& past = common.past_frames[channel];
+        SreCarAecOutput& output = windowed_frame(common, channel, common.synthesisWindow, kWindow10ms, scratch);
+        auto& past = common.pastFrames[channel];
         const SreCarAecOverlapFrames frames = {0, kHop10ms, kWindow10ms, {past[0], past[1], past[2]}};
         AudioSrecarCommonOverlap3Frame(output.windowed, output.sum, &frames);
         AudioSrecarCommonSaturate16Vec(output.sum, out + channel * kHop10ms, kHop10ms);
@@ -159,9 +158,9 @@ const int16_t* split_bands(VqeThreeBandState& filter, const int16_t* samples, Ba
 void delay_upper_bands(SreCarAecCommon& common, Bands* mics)
 {
     for (int mic = 0; mic < kMicrophones8ms; ++mic) {
-        std::swap_ranges(mics[mic] + kHop8ms, mics[mic] + kHop48k, common.upper_bands[common.oldest_upper_bands][mic]);
+        std::swap_ranges(mics[mic] + kHop8ms, mics[mic] + kHop48k, common.upperBands[common.oldestUpperBands][mic]);
     }
-    common.oldest_upper_bands = (common.oldest_upper_bands + 1) % kDelayFrames;
+    common.oldestUpperBands = (common.oldestUpperBands + 1) % kDelayFrames;
 }
 
 void merge_bands(VqeThreeBandState& filter, const int16_t* low, const Bands& upper, int16_t* out, float* work)
@@ -181,7 +180,7 @@ int32_t TKV_AEC_Process8ms(SreCarAecState* state, SreCarAecCommon* common, const
 {
     choose_8ms_frames(*common);
     analyse(*common, {{mic0, mic1, mic0, mic1}, {ref0, ref1}}, kOutputs, scratch);
-    common->far_end_active = static_cast<int16_t>(judge_far_end(*common));
+    common->farEndActive = static_cast<int16_t>(judge_far_end(*common));
     cancel_echo(*state, *common, kMicrophones8ms, scratch);
     fill_extra_channels(*state, *common);
     synthesise_8ms(*common, usable_channels(channels), scratch, out);
@@ -207,13 +206,13 @@ int32_t TKV_AEC_Process_16ms_48k(SreCarAecState* state, SreCarAecCommon* common,
         Bands bands[std::size(inputs)];
         const int16_t* low[std::size(inputs)];
         for (size_t i = 0; i < std::size(inputs); ++i) {
-            low[i] = split_bands(common->three_band[i], from_sample(inputs[i], first), bands[i], work);
+            low[i] = split_bands(common->threeBand[i], from_sample(inputs[i], first), bands[i], work);
         }
         int16_t cleaned[kOutputs * kHop8ms];
         TKV_AEC_Process8ms(state, common, low[0], low[1], low[2], low[3], scratch, cleaned, kOutputs);
         delay_upper_bands(*common, bands);
         for (int channel = 0; channel < kOutputs; ++channel) {
-            merge_bands(common->three_band[channel], cleaned + channel * kHop8ms, bands[channel % kMicrophones8ms],
+            merge_bands(common->threeBand[channel], cleaned + channel * kHop8ms, bands[channel % kMicrophones8ms],
                         half + channel * kHop48k, work);
         }
     });

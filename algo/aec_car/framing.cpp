@@ -16,12 +16,14 @@ namespace {
 constexpr int8_t kActivityThresholdDb = -54;
 constexpr int kMinGainDb = -20;
 constexpr int kMaxGainDb = 30;
-constexpr int kWindowedFractionBits = 6;  // that the samples keep up to the transform
+constexpr int kWindowedFractionBits = 6;                  // that the samples keep up to the transform
+constexpr int kDroppedBits = 16 - kWindowedFractionBits;  // of the window's Q16 products
+constexpr int kGainFractionBits = 10;
 
 struct AnalysisScratch {
     int16_t frame[kWindow8ms];
     int32_t windowed[kSpectrumFloats];
-    float fft_work[2 * kFftLength + 22];
+    float fftWork[2 * kFftLength + 22];
 };
 static_assert(sizeof(AnalysisScratch) == 7264);
 
@@ -57,12 +59,12 @@ int32_t scaled_fft(int32_t n, const Value* in, float* spectrum, int32_t shift, S
 void apply_gain(int32_t* windowed, int count, int32_t gain_db)
 {
     if (gain_db == 0) {
-        AudioSrecarCommonShr32Vec(windowed, count, 10, windowed);
+        AudioSrecarCommonShr32Vec(windowed, count, kDroppedBits, windowed);
         return;
     }
     const int32_t gain_q10 = Zelvo_srecar_common_gainTab[std::clamp(gain_db, kMinGainDb, kMaxGainDb) - kMinGainDb];
     for (int i = 0; i < count; ++i) {
-        windowed[i] = fix::mul_shift(windowed[i], gain_q10, 20);
+        windowed[i] = fix::mul_shift(windowed[i], gain_q10, kDroppedBits + kGainFractionBits);
     }
 }
 
@@ -73,27 +75,27 @@ extern "C" {
 int32_t AudioSrecarCommonInit(SreCarAecCommon* common, int32_t rate)
 {
     if (common == nullptr) {
-        return kCarAecNullBlock;
+        return kCarAecNoBlock;
     }
     std::memset(common, 0, sizeof(*common));
-    common->rate_hz = static_cast<uint16_t>(rate);
-    common->band_count = rate / kRateHz;
+    common->rateHz = static_cast<uint16_t>(rate);
+    common->bandCount = rate / kRateHz;
     common->hop = kHop10ms;
-    common->fft_length = kFftLength;
-    common->window_length = kWindow10ms;
-    common->bin_count = kBins + 1;
-    common->analysis_window_q15 = Zelvo_srecar_common_addWinTab30ms_16K.data();
-    common->synthesis_window_q15 = Zelvo_srecar_common_delWinTab30ms_16K.data();
-    common->synthesis_window = Zelvo_srecar_common_delWinTab30ms_float_16k.data();
-    std::ranges::fill(common->high_pass_a, Zelvo_srecar_common_hpFilterCoefA_16k.data());
-    std::ranges::fill(common->high_pass_b, Zelvo_srecar_common_hpFilterCoefB_16k.data());
-    common->activity_threshold_db = kActivityThresholdDb;
-    for (VqeThreeBandState& bands : common->three_band) {
+    common->fftLen = kFftLength;
+    common->windowLen = kWindow10ms;
+    common->binCount = kBins + 1;
+    common->analysisWindowQ15 = Zelvo_srecar_common_addWinTab30ms_16K.data();
+    common->synthesisWindowQ15 = Zelvo_srecar_common_delWinTab30ms_16K.data();
+    common->synthesisWindow = Zelvo_srecar_common_delWinTab30ms_float_16k.data();
+    std::ranges::fill(common->highPassA, Zelvo_srecar_common_hpFilterCoefA_16k.data());
+    std::ranges::fill(common->highPassB, Zelvo_srecar_common_hpFilterCoefB_16k.data());
+    common->activityThresholdDb = kActivityThresholdDb;
+    for (VqeThreeBandState& bands : common->threeBand) {
         AudioVqeVoiceThreeBandInit(&bands);
     }
-    AudioVqeVoiceFloatFftInitFloat32(512, &common->fft512, common->fft512_tables);
-    AudioVqeVoiceFloatFftInitFloat32(256, &common->fft256, common->fft256_tables);
-    AudioVqeVoiceFloatFftInitFloat32(1024, &common->fft1024, common->fft1024_tables);
+    AudioVqeVoiceFloatFftInitFloat32(512, &common->fft512, common->fft512Tables);
+    AudioVqeVoiceFloatFftInitFloat32(256, &common->fft256, common->fft256Tables);
+    AudioVqeVoiceFloatFftInitFloat32(1024, &common->fft1024, common->fft1024Tables);
     return kCarAecOk;
 }
 
@@ -103,7 +105,7 @@ int32_t AudioSrecarVoipCommonPreProc(SreCarAecCommon* common, void* scratch, con
     for (int i = 0; i < std::min(channels, kMicChannels); ++i) {
         SreCarAecChannel& channel = common->channels[i];
         std::copy_n(mics[i], common->hop, channel.samples);
-        channel.gain_db = gain_db;
+        channel.gainDb = gain_db;
         AudioSrecarCommonPreProcFft(common, &channel, i, scratch);
     }
     if (references != nullptr && references[0] != nullptr) {
@@ -117,14 +119,14 @@ int32_t AudioSrecarVoipCommonPreProc(SreCarAecCommon* common, void* scratch, con
 int32_t AudioSrecarCommonPreProcFft(SreCarAecCommon* common, SreCarAecChannel* channel, int32_t, void* scratch)
 {
     AnalysisScratch& work = *static_cast<AnalysisScratch*>(scratch);
-    const int length = common->window_length;
-    const int n = common->fft_length;
+    const int length = common->windowLen;
+    const int n = common->fftLen;
     AudioSrecarCommonFramed(channel->samples, channel->history, length - common->hop, common->hop, work.frame);
-    AudioSrecarCommonWindowPre(work.frame, common->analysis_window_q15, length, n + 2, work.windowed);
-    apply_gain(work.windowed, n + 2, channel->gain_db);
-    channel->fft_result = static_cast<int16_t>(
-        AudioCommonFftProInt2float(n, work.windowed, channel->spectrum, kWindowedFractionBits, common, work.fft_work));
-    return channel->fft_result;
+    AudioSrecarCommonWindowPre(work.frame, common->analysisWindowQ15, length, n + 2, work.windowed);
+    apply_gain(work.windowed, n + 2, channel->gainDb);
+    channel->fftResult = static_cast<int16_t>(
+        AudioCommonFftProInt2float(n, work.windowed, channel->spectrum, kWindowedFractionBits, common, work.fftWork));
+    return channel->fftResult;
 }
 
 void AudioSrecarCommonFramed(const int16_t* samples, int16_t* history, int32_t history_length, int32_t hop,
@@ -186,7 +188,7 @@ void AudioSrecarCommonOverlapOut(const int32_t* frame, int32_t* out, SreCarAecCo
 {
     int32_t* const sum = common->overlap[channel];
     const int hop = common->hop;
-    const int shared = common->window_length - hop;
+    const int shared = common->windowLen - hop;
     std::copy_n(sum + hop, shared, sum);
     for (int i = 0; i < shared; ++i) {
         sum[i] = fix::wrap_add32(frame[i], sum[i]);
@@ -202,13 +204,13 @@ void AudioSrecarCommonOverlap3Frame(const int32_t* frame, int32_t* out, const Sr
         int place = i;
         for (const int32_t* const older : frames->history) {
             place += frames->hop;
-            sum = fix::wrap_add32(sum, place < frames->frame_length ? older[place] : 0);
+            sum = fix::wrap_add32(sum, place < frames->frameLen ? older[place] : 0);
         }
         out[i] = fix::shr32(sum, frames->shift);
     }
-    std::copy_n(frames->history[1], frames->frame_length, frames->history[2]);
-    std::copy_n(frames->history[0], frames->frame_length, frames->history[1]);
-    std::copy_n(frame, frames->frame_length, frames->history[0]);
+    std::copy_n(frames->history[1], frames->frameLen, frames->history[2]);
+    std::copy_n(frames->history[0], frames->frameLen, frames->history[1]);
+    std::copy_n(frame, frames->frameLen, frames->history[0]);
 }
 
 }  // extern "C"

@@ -24,9 +24,9 @@ constexpr int kDelayFrames = kWindow8ms / kHop8ms - 1;  // from input to output,
 struct SreCarAecChannel {
     int16_t samples[car_aec::kHop10ms];                       // this frame's
     int16_t history[car_aec::kWindow8ms - car_aec::kHop8ms];  // those before, oldest first
-    int16_t fft_result;
+    int16_t fftResult;
     float spectrum[car_aec::kSpectrumFloats];
-    int32_t gain_db;  // -20 .. 30
+    int32_t gainDb;  // -20 .. 30
 };
 
 // One output on its way back to samples.
@@ -38,67 +38,67 @@ struct SreCarAecOutput {
 
 // Overlap-add that keeps whole frames instead of their sum.
 struct SreCarAecOverlapFrames {
-    int16_t shift;         // of the sum, to the right
-    int16_t hop;           // samples put out
-    int16_t frame_length;  // at most four hops
-    int32_t* history[3];   // newest first
+    int16_t shift;        // of the sum, to the right
+    int16_t hop;          // samples put out
+    int16_t frameLen;     // at most four hops
+    int32_t* history[3];  // newest first
 };
 
 // The far end is active while the count is above 0.
 struct SreCarAecJudge {
     float magnitude;  // smoothed, on the 16-bit scale
-    int16_t hold_frames;
+    int16_t holdFrames;
 };
 
 // Points into itself: it can't be copied or moved.
 struct SreCarAecCommon {
-    uint16_t rate_hz;
-    int16_t gain_db;  // of the microphones, -20 .. 30
-    int16_t hop;      // the 8 ms drivers change this and the window's length
-    int16_t fft_length;
-    int16_t window_length;
-    const int16_t* mic_inputs[car_aec::kMicChannels];  // this frame's
-    const int16_t* reference_inputs[car_aec::kReferences];
+    uint16_t rateHz;
+    int16_t gainDb;  // of the microphones, -20 .. 30
+    int16_t hop;     // the 8 ms drivers change this and the window's length
+    int16_t fftLen;
+    int16_t windowLen;
+    const int16_t* micInputs[car_aec::kMicChannels];  // this frame's
+    const int16_t* referenceInputs[car_aec::kReferences];
 
-    const int16_t* analysis_window_q15;
-    const int16_t* synthesis_window_q15;  // of 10 ms frames, as is the next
-    const float* synthesis_window;
-    int16_t bin_count;  // with the Nyquist bin
-    const int16_t* high_pass_a[2];
-    const int16_t* high_pass_b[2];
+    const int16_t* analysisWindowQ15;
+    const int16_t* synthesisWindowQ15;  // of 10 ms frames, as is the next
+    const float* synthesisWindow;
+    int16_t binCount;  // with the Nyquist bin
+    const int16_t* highPassA[2];
+    const int16_t* highPassB[2];
 
-    float output_spectrum[car_aec::kMicChannels][car_aec::kSpectrumFloats];
+    float outputSpectrum[car_aec::kMicChannels][car_aec::kSpectrumFloats];
     int32_t overlap[car_aec::kMicChannels][car_aec::kWindow8ms];
     SreCarAecChannel channels[car_aec::kMicChannels + 1];  // the last is reference 0
-    int16_t far_end_active;
+    int16_t farEndActive;
     SreCarAecOutput outputs[car_aec::kOutputs];
 
-    SreCarAecJudge spectral_judge;
-    int8_t activity_threshold_db;  // re full scale
-    int8_t quick_threshold_db;     // of the quick judge
-    float far_end_level_db;        // of the last judged frame, re full scale
-    SreCarAecJudge slow_judge;
-    SreCarAecJudge quick_judge;
+    SreCarAecJudge spectralJudge;
+    int8_t activityThresholdDb;  // re full scale
+    int8_t quickThresholdDb;     // of the quick judge
+    float farEndLevelDb;         // of the last judged frame, re full scale
+    SreCarAecJudge slowJudge;
+    SreCarAecJudge quickJudge;
 
-    uint8_t fft512_tables[6 * 512 + 128];
-    uint8_t fft1024_tables[6 * 1024 + 128];
-    uint8_t fft256_tables[6 * 256 + 128];
+    uint8_t fft512Tables[6 * 512 + 128];
+    uint8_t fft1024Tables[6 * 1024 + 128];
+    uint8_t fft256Tables[6 * 256 + 128];
     AudioVqeVoiceFloatFftCfg fft512;
     AudioVqeVoiceFloatFftCfg fft256;
     AudioVqeVoiceFloatFftCfg fft1024;
 
-    float frame_value;                                   // not read
-    float linear_error[car_aec::kMaxMicrophones][1026];  // before the coherence gain
-    int32_t band_count;
-    float high_band_ratio[car_aec::kMaxMicrophones];
+    float frameValue;                                   // not read
+    float linearError[car_aec::kMaxMicrophones][1026];  // before the coherence gain
+    int32_t bandCount;
+    float highBandRatio[car_aec::kMaxMicrophones];
     // Each splits one input (microphones 0, 1, references 0, 1) and merges one output.
-    VqeThreeBandState three_band[6];
+    VqeThreeBandState threeBand[6];
 
     // The microphones' bands above 8 kHz, waiting for the low band.
-    int16_t upper_bands[car_aec::kDelayFrames][2][2 * car_aec::kHop8ms];
-    int32_t oldest_upper_bands;
+    int16_t upperBands[car_aec::kDelayFrames][2][2 * car_aec::kHop8ms];
+    int32_t oldestUpperBands;
     // The last three windowed frames of the 10 ms driver's outputs.
-    int32_t past_frames[car_aec::kOutputs][3][car_aec::kWindow10ms];
+    int32_t pastFrames[car_aec::kOutputs][3][car_aec::kWindow10ms];
 
     uint8_t spare[470372];  // hosts size their memory for the whole
 };

@@ -63,17 +63,17 @@ TEST(CarFraming, JudgesHoldTheirYes)
         spectrum[2 * k] = 10000;
     }
     std::vector<int32_t> verdicts = {AudioSrecarCommonFrqEchojudge(common, spectrum)};
-    EXPECT_NEAR(common->far_end_level_db, -35.44, 0.01);
+    EXPECT_NEAR(common->farEndLevelDb, -35.44, 0.01);
     std::ranges::fill(spectrum, 0.0f);
     for (int frame = 0; frame < 6; ++frame) {
         verdicts.push_back(AudioSrecarCommonFrqEchojudge(common, spectrum));
     }
     EXPECT_THAT(verdicts, ElementsAre(1, 1, 1, 1, 1, 0, 0));
-    EXPECT_TRUE(std::isfinite(common->far_end_level_db));
+    EXPECT_TRUE(std::isfinite(common->farEndLevelDb));
 
     // One frame of magnitude 3000 against a threshold of 65: 120 falls by 4 % a frame and
     // 900 by 30 %, and then each count runs down.
-    common->quick_threshold_db = -54;
+    common->quickThresholdDb = -54;
     TestCar::Samples samples(160, 3000);
     int slow_frames = 0;
     int quick_frames = 0;

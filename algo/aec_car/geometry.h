@@ -20,6 +20,4 @@ constexpr int kFilterBlocks = 24;   // the first 8 are prepared
 constexpr int kPartitions = 12;     // of one frame each: 96 ms of echo path
 constexpr int kRingSamples = 1440;  // 90 ms
 
-constexpr float kEpsilon = 2.220446e-16f;  // the floor of powers that are divided by
-
 }  // namespace car_aec

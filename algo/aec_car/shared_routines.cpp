@@ -1,16 +1,15 @@
 #include "algo/aec_car/shared_routines.h"
 
-#include <algorithm>
-
+#include "algo/aec_car/bins.h"
 #include "algo/common/alias.h"
+#include "algo/float_frame/residual_rules.h"
+
+using namespace car_aec;
 
 namespace {
 
 constexpr int kVoiceFirstBin = 19;  // 600 Hz
 constexpr int kVoiceLastBin = 76;   // 2400 Hz
-constexpr double kShutGain = 0.05;
-constexpr int kMostShutBins = 38;  // of the 58
-constexpr int kLongRunBins = 15;
 
 }  // namespace
 
@@ -19,28 +18,13 @@ extern "C" {
 void CarAudioVqeAecPowerFloat(const float* spectrum, float* power, int16_t count)
 {
     for (int k = 0; k < count; ++k) {
-        power[k] = spectrum[2 * k] * spectrum[2 * k] + spectrum[2 * k + 1] * spectrum[2 * k + 1];
+        power[k] = power_of(bin_at(spectrum, k));
     }
 }
 
 void CarAecHighFreqProc(float* gains, int32_t bins)
 {
-    int shut = 0;
-    int run = 0;
-    int cut = bins - 1;
-    for (int k = kVoiceFirstBin; k <= kVoiceLastBin && k < bins; ++k) {
-        if (gains[k] < kShutGain) {
-            ++shut;
-            ++run;
-        } else if (run >= kLongRunBins) {
-            cut = k;
-        } else {
-            run = 0;
-        }
-    }
-    if (shut > kMostShutBins && run > kLongRunBins) {
-        std::fill(gains + std::min(cut, kVoiceLastBin), gains + bins, 0.0f);
-    }
+    cut_above_shut_voice(gains, kVoiceFirstBin, kVoiceLastBin, bins);
 }
 
 }  // extern "C"

@@ -15,7 +15,7 @@ inline SreCarAecParams switched(uint8_t switches, bool a_priori_error = true)
 {
     SreCarAecParams params{};
     params.switches = switches;
-    params.a_priori_error = a_priori_error;
+    params.aPrioriError = a_priori_error;
     return params;
 }
 

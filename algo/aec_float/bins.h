@@ -16,13 +16,11 @@ using namespace float_frame;
 constexpr int kMaxFftLength = 1024;
 constexpr int kMaxBins = kMaxFftLength / 2;  // without the one at half the rate
 
-// Stands in for a power of 0 under a division or a logarithm.
-constexpr float kTiny = 0x1p-52f;
-
 using Spectrum = std::array<float, kMaxFftLength + 2>;
 using PerBin = std::array<float, kMaxBins>;
 using PerBinWithTop = std::array<float, kMaxBins + 1>;
 
+// Fused, unlike the car canceller's; so are the averages of powers.
 inline float power_of(Bin a)
 {
     return std::fma(a.re, a.re, a.im * a.im);

@@ -6,6 +6,7 @@
 
 #include "algo/aec_float/state.h"
 #include "algo/common/checks.h"
+#include "algo/common/rules.h"
 
 using namespace aec_float;
 
@@ -26,7 +27,7 @@ constexpr uint32_t AudioVqeAecState::*kGuards[] = {&AudioVqeAecState::guardBehin
 constexpr int kSamplesPerMs = kRateHz / 1000;
 constexpr int kShortFrame = 160;          // samples
 constexpr int kShortWindow = 480;         // all other frames have a window of kMaxFftLength
-constexpr float kSilentFarEndDb = 50.0f;  // energy of a whole spectrum
+constexpr float kSilentFarEndDb = 50.0f;  // energy of a whole spectrum: noise of about one unit
 constexpr float kEchoCoherence = 0.7f;    // of far end and microphone
 
 int16_t window_length(int frame_length)
@@ -34,13 +35,10 @@ int16_t window_length(int frame_length)
     return frame_length == kShortFrame ? kShortWindow : kMaxFftLength;
 }
 
-int32_t check_geometry(int fft_length, int frame_length)
+bool holds_window(int fft_length, int frame_length)
 {
-    if (frame_length < kSamplesPerMs || frame_length > window_length(frame_length)) {
-        return kVqeAecBadFrameLength;
-    }
     const bool known = fft_length == kMaxFftLength || fft_length == kMaxFftLength / 2;
-    return known && fft_length >= window_length(frame_length) ? 0 : kVqeAecBadFftLength;
+    return known && fft_length >= window_length(frame_length);
 }
 
 void set_geometry(AudioVqeAecState& state, int16_t fft_length, int16_t frame_length)
@@ -166,16 +164,14 @@ int32_t AudioVqeAecInit(AudioVqeAecState* state, uint16_t ref_count, uint16_t mi
     if (const int32_t error = pointer_code(state, kVqeAecInitNoState, kVqeAecInitStateMisaligned); error != 0) {
         return error;
     }
-    if (ref_count > kMaxReferences) {
-        return kVqeAecTooManyReferences;
-    }
-    if (mic_count < 1 || mic_count > kMaxMicrophones) {
-        return kVqeAecBadMicrophoneCount;
-    }
-    if (out_count > mic_count) {
-        return kVqeAecTooManyOutputs;
-    }
-    if (const int32_t error = check_geometry(fft_length, frame_length); error != 0) {
+    const int32_t error = first_failure({
+        {ref_count > kMaxReferences, kVqeAecTooManyReferences},
+        {outside(mic_count, 1, kMaxMicrophones), kVqeAecBadMicrophoneCount},
+        {out_count > mic_count, kVqeAecTooManyOutputs},
+        {outside(frame_length, kSamplesPerMs, window_length(frame_length)), kVqeAecBadFrameLength},
+        {!holds_window(fft_length, frame_length), kVqeAecBadFftLength},
+    });
+    if (error != 0) {
         return error;
     }
     std::memset(static_cast<void*>(state), 0, sizeof(*state));

@@ -13,6 +13,10 @@
 // (a priori: the second output) and after (a posteriori: the main output). The
 // latter holds less echo, and also less of the near talker.
 //
+// Nothing watches for a moved loudspeaker. The Kalman filters follow it as fast as their
+// covariance floors let them; they start afresh only when their error is 20 dB above the
+// microphone, and grow unsure only while the far end is digitally silent (about -90 dBFS).
+//
 // Only the band up to 8 kHz is cancelled. The two upper bands of a 48 kHz frame
 // are turned down by as much as the top of that band was.
 //
@@ -31,42 +35,48 @@ struct AudioVqeAecState;
 struct alignas(8) AudioVqeAecParams {
     uint8_t nlpOn;           // 0, 1: the post filter
     uint8_t stageCount;      // 1, 2
-    uint8_t multiRefMode;    // 1: one stage with partsPerRef partitions for every reference
+    uint8_t multiRefMode;    // 0, 1: one stage with partsPerRef partitions for every reference
     uint8_t refMixMode;      // 0 none; 1 adds reference 1 to reference 0; 2 adds 0 to 1
     uint16_t refMixGainPct;  // 0 .. 10000: how much is added
     uint16_t refDelayMs;     // 0 .. 300: the echo comes at least so long after its reference
 
     // Kalman filter; Lo below klmSplitHz, Hi from there up.
-    uint16_t klmFactorFloorLoPct[2];  // 1 .. 100: least posterior factor
+    // 1 .. 100: how far the filters may claim to have lowered the error. Lower shuts the post filter
+    // further while the echo is alone, and hears a soft near talker later.
+    uint16_t klmFactorFloorLoPct[2];
     uint16_t klmFactorFloorHiPct[2];
-    uint16_t klmCovFloorLo[2];  // 1 .. 10000, in 1/10000: higher follows a moving path sooner, and the near talker too
+    // 1 .. 10000, in 1/10000: higher follows a moving path sooner, and the near talker too.
+    uint16_t klmCovFloorLo[2];
     uint16_t klmCovFloorHi[2];
     uint16_t klmSplitHz;  // 0 .. 8000
 
-    uint16_t stageGainPct[2];  // 1 .. 10000: gain before the filters, undone behind them
-    uint8_t dualOutput[2];     // 1: the stage hands on its a-posteriori error
-    uint8_t nlmsParts[2];      // 0 .. 30 frames of echo tail
-    uint8_t klmParts[2];       // 0 .. 30
-    uint8_t nlmsRef[2];        // which reference
+    // 1 .. 10000: gain before the filters, undone behind them. Twice the gain acts like a quarter
+    // of the covariance floors. In stage 0 it also scales the echo estimate that the post filter gets.
+    uint16_t stageGainPct[2];
+    uint8_t dualOutput[2];  // 0, 1: the stage hands on its a-posteriori error; less echo, less near talker
+    uint8_t nlmsParts[2];   // 0 .. 30 frames of echo tail
+    uint8_t klmParts[2];    // 0 .. 30, the same
+    uint8_t nlmsRef[2];     // which reference, below their number
     uint8_t klmRef[2];
 
-    uint16_t echoThrDb;      // a far end above this level starts the echo hold
-    uint16_t reverbMinLen;   // frames that an echo must decay to count as reverberation
-    uint16_t noiseBandLoHz;  // the band in which output and noise are compared
+    uint16_t echoThrDb;      // any; 90 is full scale. A far end above it makes the residual die away more slowly
+    uint16_t reverbMinLen;   // any: frames that an echo must decay to count as reverberation
+    uint16_t noiseBandLoHz;  // 0 .. noiseBandHiHz: the band in which output and noise are compared
     uint16_t noiseBandHiHz;  // noiseBandLoHz .. 8000
-    uint8_t gateDb;          // output so far above the noise is the near talker
-    uint8_t pfSwitch;        // 1: the post filter starts from a decision-directed ratio
+    uint8_t gateDb;          // any: output so far above the noise is the near talker
+    uint8_t pfSwitch;        // 0, 1: the post filter starts from a decision-directed ratio
 
-    // Weights of the residual echo's power, all 1 .. 10000.
-    uint16_t erlCoefA;  // thousandths: near talker, below klmSplitHz
-    uint16_t erlCoefB;  // thousandths: near talker, from there to 3600 Hz
-    uint16_t erlCoefC;  // hundredths: the output resembles the echo
+    // Weights of the residual echo's power, all 1 .. 10000: higher leaves less echo, and less of a
+    // near talker in double talk.
+    uint16_t erlCoefA;  // thousandths: while the near talker is heard, below klmSplitHz
+    uint16_t erlCoefB;  // thousandths: the same from there to 3600 Hz
+    uint16_t erlCoefC;  // hundredths: while the output resembles the echo
 
-    uint8_t partsPerRef;     // times the number of references at most 60
+    uint8_t partsPerRef;     // frames of echo tail; times the number of references at most 60
     uint8_t cepScaleTenths;  // 10 .. 50: emphasis of the near talker's harmonics
     uint16_t resCoef;        // 1 .. 10000, thousandths: weight of the residual where neither is heard
-    uint16_t resSwitch;      // 1: much harder suppression from klmSplitHz up
-    uint8_t nlpSourceStage;  // the stage whose outputs the post filter judges
+    uint16_t resSwitch;      // 0, 1: much harder suppression from klmSplitHz up
+    uint8_t nlpSourceStage;  // below stageCount, though not checked: the stage whose outputs the post filter judges
     uint8_t reserved;
 };
 static_assert(sizeof(AudioVqeAecParams) == 64);

@@ -167,9 +167,7 @@ void AudioVqeAecProcess(AudioVqeAecState* state, const float* const* mics, const
                         float* const* ref_spectra, float* const* main_outputs, float* const* second_outputs,
                         float* scratch)
 {
-    if (state->frameCount < kLastFrameCount) {
-        ++state->frameCount;
-    }
+    count_up(state->frameCount, kLastFrameCount);
     Frame frame = {};
     frame.mics = mics;
     frame.main = main_outputs;

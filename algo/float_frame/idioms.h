@@ -54,6 +54,9 @@ inline void apply_gains(const float* in, const float* gains, float* out, int bin
 
 // ---- Limits. A value that is no number gives the limit, or the lower one. ----
 
+// Stands in for a power of 0 under a division or a logarithm.
+constexpr float kTiny = 0x1p-52f;
+
 inline float at_least(float value, float limit)
 {
     return value > limit ? value : limit;

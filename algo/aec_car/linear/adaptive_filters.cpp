@@ -15,11 +15,11 @@ using namespace car_aec;
 namespace {
 
 // What an average keeps of itself, each frame.
-constexpr float kFastErrorKeep = 0.85f;
-constexpr float kSlowErrorKeep = 0.98f;
-constexpr float kKalmanErrorKeep = 0.85f;
-constexpr float kProcessNoiseKeep = 0.98f;
-constexpr float kProcessNoiseTake = 0.02f;
+constexpr float kFastErrorMemory = 0.85f;
+constexpr float kSlowErrorMemory = 0.98f;
+constexpr float kKalmanErrorMemory = 0.85f;
+constexpr float kProcessNoiseMemory = 0.98f;
+constexpr float kProcessNoiseRate = 0.02f;
 
 constexpr float kMaxNlmsStep = 2e-6f;  // before mu, for a reference bin of 1
 constexpr float kMaxNlmsStepSquared = 4e-12f;
@@ -34,7 +34,7 @@ std::array<const float*, kPartitions> spectra_of(const SreCarAecState& state, co
 {
     std::array<const float*, kPartitions> spectra;
     for (int j = 0; j < kPartitions; ++j) {
-        spectra[j] = block.reference_history[(state.newest_slot + j) % kPartitions];
+        spectra[j] = block.referenceHistory[(state.newestSlot + j) % kPartitions];
     }
     return spectra;
 }
@@ -61,7 +61,7 @@ void subtract_echo(const SreCarAecState& state, const SreCarAecFilterBlock& bloc
 void take_nlms_error(const SreCarAecState& state, Blocks blocks, const float* mic, float* error, float* echo)
 {
     for (const SreCarAecFilterBlock* block : blocks) {
-        subtract_echo(state, *block, block->nlms_weights, mic, error, echo);
+        subtract_echo(state, *block, block->nlmsWeights, mic, error, echo);
         mic = error;
     }
 }
@@ -71,10 +71,10 @@ void normalise_step(const SreCarAecFilterBlock& block, float* __restrict step)
 {
     const float partitions = block.partitions;
     for (int k = 0; k < kBins; ++k) {
-        const float norm = block.fast_error_power[k] + partitions * block.reference_power[k] + kEpsilon;
+        const float norm = block.fastErrorPower[k] + partitions * block.referencePower[k] + kTiny;
         const Bin free_step = (1.0f / norm) * bin_at(step, k);
         const float allowed = kMaxNlmsStep / std::sqrt(std::max(power_of(free_step), kMaxNlmsStepSquared));
-        set_bin(step, k, block.nlms_step * std::min(1.0f, allowed) * free_step);
+        set_bin(step, k, block.nlmsStep * std::min(1.0f, allowed) * free_step);
     }
 }
 
@@ -84,7 +84,7 @@ void step_weights(const SreCarAecState& state, SreCarAecFilterBlock& block, cons
     for_each_tile(block.partitions, kBins, [&]<class V, int kCount>(Tile<V, kCount> tile) {
         const Complex<V> step = load_bins<V>(steps, tile.k);
         for (const int j : tile.partitions) {
-            float* const weights = block.nlms_weights[j];
+            float* const weights = block.nlmsWeights[j];
             const Complex<V> reference = load_bins<V>(spectra[j], tile.k);
             store_bins(weights, tile.k, add_product(load_bins<V>(weights, tile.k), step, conjugate(reference)));
         }
@@ -96,18 +96,18 @@ void run_nlms(const SreCarAecState& state, Blocks blocks, bool adapt, const floa
 {
     take_nlms_error(state, blocks, mic, error, echo);
     SreCarAecFilterBlock& first = **blocks.begin();
-    ZelvoSreCarAecAutoCorrelationB(kFastErrorKeep, kSlowErrorKeep, error, error_power, first.fast_error_power,
-                                   first.slow_error_power, kBins);
+    ZelvoSreCarAecAutoCorrelationB(kFastErrorMemory, kSlowErrorMemory, error, error_power, first.fastErrorPower,
+                                   first.slowErrorPower, kBins);
     for (SreCarAecFilterBlock* block : blocks) {
         if (block != &first) {
-            std::ranges::copy(first.fast_error_power, block->fast_error_power);
-            std::ranges::copy(first.slow_error_power, block->slow_error_power);
+            std::ranges::copy(first.fastErrorPower, block->fastErrorPower);
+            std::ranges::copy(first.slowErrorPower, block->slowErrorPower);
         }
         if (adapt) {
             ZelvoSreCarAecFilterUpdateNlms(&state, block, error, error_power);
         }
     }
-    if (adapt && state.recompute_error == 1) {
+    if (adapt && state.recomputeError == 1) {
         take_nlms_error(state, blocks, mic, error, echo);
     }
 }
@@ -116,15 +116,15 @@ void run_nlms(const SreCarAecState& state, Blocks blocks, bool adapt, const floa
 
 float* partition_power(CarAecKalmanScratch& scratch, int j)
 {
-    return scratch.reference_power + 2 * kBins * j;
+    return scratch.referencePower + 2 * kBins * j;
 }
 
 void take_kalman_error(const SreCarAecState& state, Blocks blocks, const float* mic, float* error,
                        CarAecKalmanScratch& scratch)
 {
-    float* const echo = scratch.reference_power;  // free between updates
+    float* const echo = scratch.referencePower;  // free between updates
     for (const SreCarAecFilterBlock* block : blocks) {
-        subtract_echo(state, *block, block->kalman_weights, mic, error, echo);
+        subtract_echo(state, *block, block->kalmanWeights, mic, error, echo);
         mic = error;
     }
     set_bin(error, kBins, {});
@@ -145,7 +145,7 @@ void add_expected_error(const SreCarAecState& state, const SreCarAecFilterBlock&
         for (const int j : tile.partitions) {
             const V power = power_of(load_bins<V>(spectra[j], tile.k));
             store_values(partition_power(scratch, j), tile.k, power);
-            expected = fused(load_values<V>(block.kalman_covariance[j], tile.k), power, expected);
+            expected = fused(load_values<V>(block.kalmanCovariance[j], tile.k), power, expected);
         }
         store_values(scratch.denominator, tile.k, expected);
     });
@@ -155,26 +155,27 @@ void correct_partitions(const SreCarAecState& state, SreCarAecFilterBlock& block
                         const float* inverse_expected, CarAecKalmanScratch& scratch)
 {
     const auto spectra = spectra_of(state, block);
-    const float lowest = block.covariance_min;
-    const float highest = block.covariance_max;
+    const float lowest = block.covarianceMin;
+    const float highest = block.covarianceMax;
     for_each_tile(block.partitions, kBins, [&]<class V, int kCount>(Tile<V, kCount> tile) {
         const int k = tile.k;
         const Complex<V> error = load_bins<V>(errors, k);
         const V inverse = load_values<V>(inverse_expected, k);
         for (const int j : tile.partitions) {
             const V power = load_values<V>(partition_power(scratch, j), k);
-            const V covariance = load_values<V>(block.kalman_covariance[j], k);
-            const V noise = load_values<V>(block.kalman_process_noise[j], k);
+            const V covariance = load_values<V>(block.kalmanCovariance[j], k);
+            const V noise = load_values<V>(block.kalmanProcessNoise[j], k);
 
             const V gain = covariance * inverse;
             const Complex<V> change = scaled(gain, times_conjugate(error, load_bins<V>(spectra[j], k)));
             const V unsure = fused(covariance, fused(-gain, power, in_all_lanes<V>(1.0f)), noise);
-            const V new_noise = fused(in_all_lanes<V>(kProcessNoiseKeep), noise, kProcessNoiseTake * power_of(change));
+            const V new_noise =
+                fused(in_all_lanes<V>(kProcessNoiseMemory), noise, kProcessNoiseRate * power_of(change));
 
-            store_bins(block.kalman_weights[j], k, load_bins<V>(block.kalman_weights[j], k) + change);
-            store_values(block.kalman_covariance[j], k,
+            store_bins(block.kalmanWeights[j], k, load_bins<V>(block.kalmanWeights[j], k) + change);
+            store_values(block.kalmanCovariance[j], k,
                          at_most(at_least(unsure, in_all_lanes<V>(lowest)), in_all_lanes<V>(highest)));
-            store_values(block.kalman_process_noise[j], k, new_noise < kFadedAverage ? V{} : new_noise);
+            store_values(block.kalmanProcessNoise[j], k, new_noise < kFadedAverage ? V{} : new_noise);
         }
     });
 }
@@ -184,14 +185,14 @@ void run_kalman(const SreCarAecState& state, Blocks blocks, const float* mic, fl
 {
     take_kalman_error(state, blocks, mic, error, scratch);
     SreCarAecFilterBlock& first = **blocks.begin();
-    ZelvoSreCarAecAutoCorrelation(kKalmanErrorKeep, error, error_power, first.kalman_error_power, kBins);
+    ZelvoSreCarAecAutoCorrelation(kKalmanErrorMemory, error, error_power, first.kalmanErrorPower, kBins);
     for (SreCarAecFilterBlock* block : blocks) {
         if (block != &first) {
-            std::ranges::copy(first.kalman_error_power, block->kalman_error_power);
+            std::ranges::copy(first.kalmanErrorPower, block->kalmanErrorPower);
         }
         ZelvoSreCarAecUpdateKalman(&state, block, error, &scratch);
     }
-    if (state.recompute_error == 1) {
+    if (state.recomputeError == 1) {
         take_kalman_error(state, blocks, mic, error, scratch);
     }
 }
@@ -202,41 +203,39 @@ void keep_smaller_error(CarAecFilterWork& __restrict work, float* __restrict err
 {
     for (int k = 0; k < kBins; ++k) {
         const Bin nlms = bin_at(error, k);
-        const Bin kalman = bin_at(work.kalman_error, k);
-        const bool kalman_wins = work.kalman_power[k] < work.error_power[k];
+        const Bin kalman = bin_at(work.kalmanError, k);
+        const bool kalman_wins = work.kalmanPower[k] < work.errorPower[k];
         set_bin(error, k, {kalman_wins ? kalman.re : nlms.re, kalman_wins ? kalman.im : nlms.im});
-        work.error_power[k] = std::min(work.error_power[k], work.kalman_power[k]);
+        work.errorPower[k] = std::min(work.errorPower[k], work.kalmanPower[k]);
     }
 }
 
 void limit_to_microphone(CarAecFilterWork& work, const float* mic, float* error)
 {
-    CarAudioVqeAecPowerFloat(mic, work.kalman_power, kBins);
-    ZelvoSreCarAecAdjustSignal(kBins, error, error, work.error_power, work.kalman_power);
+    CarAudioVqeAecPowerFloat(mic, work.kalmanPower, kBins);
+    ZelvoSreCarAecAdjustSignal(kBins, error, error, work.errorPower, work.kalmanPower);
     set_bin(error, kBins, {});
 }
 
 void fill_second_output(const SreCarAecState& state, const CarAecFilterWork& work, const float* error, float* out)
 {
     std::copy_n(error, kSpectrumFloats, out);
-    if (state.output_gain_on != 0) {
-        for (int k = 0; k < kBins; ++k) {
-            set_bin(out, k, work.bin_gain[k] * bin_at(error, k));
-        }
+    if (state.outputGainOn != 0) {
+        apply_gains(error, work.binGain, out, kBins);
     }
 }
 
 void run_filters(SreCarAecState& state, Blocks blocks, bool adapt_nlms, CarAecFilterWork& work, const float* mic,
                  float* error, float* second_out, float* echo)
 {
-    std::ranges::fill(work.kalman_error, 0.0f);
-    std::ranges::fill(work.error_power, 0.0f);
-    std::ranges::fill(work.kalman_power, 0.0f);
-    std::fill_n(work.bin_gain, kBins, 1.0f);
-    run_nlms(state, blocks, adapt_nlms, mic, work.error_power, error, echo);
-    if (state.kalman_on == 1) {
-        run_kalman(state, blocks, mic, work.kalman_power, work.kalman_error, work.kalman);
-        std::copy_n(work.bin_gain, kBins, state.nonlinear.gain_limit);
+    std::ranges::fill(work.kalmanError, 0.0f);
+    std::ranges::fill(work.errorPower, 0.0f);
+    std::ranges::fill(work.kalmanPower, 0.0f);
+    std::fill_n(work.binGain, kBins, 1.0f);
+    run_nlms(state, blocks, adapt_nlms, mic, work.errorPower, error, echo);
+    if (state.kalmanOn == 1) {
+        run_kalman(state, blocks, mic, work.kalmanPower, work.kalmanError, work.kalman);
+        std::copy_n(work.binGain, kBins, state.nonlinear.gainLimit);
         keep_smaller_error(work, error);
     }
     limit_to_microphone(work, mic, error);
@@ -270,7 +269,7 @@ void ZelvoSreCarAecTwoAdaptivefilter(SreCarAecState* state, SreCarAecFilterBlock
 void ZelvoSreCarAecFilter(const SreCarAecState* state, const SreCarAecFilterBlock* block, const float* mic,
                           float* error, float* echo)
 {
-    subtract_echo(*state, *block, block->nlms_weights, mic, error, echo);
+    subtract_echo(*state, *block, block->nlmsWeights, mic, error, echo);
 }
 
 void ZelvoSreCarAecFilter0(const SreCarAecState* state, const SreCarAecFilterBlock* block, Weights weights,
@@ -286,7 +285,7 @@ void ZelvoSreCarAecFilterUpdateNlms(const SreCarAecState* state, SreCarAecFilter
 {
     // An error above its long-term level is more likely a talker than a new path.
     float step[2 * kBins];
-    ZelvoSreCarAecAdjustSignal(kBins, error, step, error_power, block->slow_error_power);
+    ZelvoSreCarAecAdjustSignal(kBins, error, step, error_power, block->slowErrorPower);
     normalise_step(*block, step);
     step_weights(*state, *block, step);
 }
@@ -307,7 +306,7 @@ void ZelvoSreCarAecUpdateKalman(const SreCarAecState* state, SreCarAecFilterBloc
                                 CarAecKalmanScratch* scratch)
 {
     for (int k = 0; k < kBins; ++k) {
-        scratch->denominator[k] = block->kalman_error_power[k] + kKalmanGuard;
+        scratch->denominator[k] = block->kalmanErrorPower[k] + kKalmanGuard;
     }
     add_expected_error(*state, *block, *scratch);
     float* const inverse = partition_power(*scratch, 0) + kBins;  // between two partitions' powers

@@ -15,14 +15,14 @@
 struct CarAecKalmanScratch {
     float denominator[car_aec::kBins];
     // Of each partition, two spectra's widths apart.
-    float reference_power[(2 * car_aec::kPartitions - 1) * car_aec::kBins];
+    float referencePower[(2 * car_aec::kPartitions - 1) * car_aec::kBins];
 };
 
 struct CarAecFilterWork {
-    float kalman_error[car_aec::kSpectrumFloats];
-    float bin_gain[car_aec::kSpectrumFloats];  // of the second output: all 1
-    float error_power[2 * car_aec::kBins];
-    float kalman_power[2 * car_aec::kBins];  // in the end the microphone's
+    float kalmanError[car_aec::kSpectrumFloats];
+    float binGain[car_aec::kSpectrumFloats];  // of the second output: all 1
+    float errorPower[2 * car_aec::kBins];
+    float kalmanPower[2 * car_aec::kBins];  // in the end the microphone's
     CarAecKalmanScratch kalman;
 };
 static_assert(sizeof(CarAecFilterWork) == 32784);

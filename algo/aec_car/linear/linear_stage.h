@@ -20,7 +20,7 @@ struct CarAecWork {
     float frame[car_aec::kSpectrumFloats];  // a windowed reference, later an echo estimate
     float mic[car_aec::kSpectrumFloats];
     float error[car_aec::kSpectrumFloats];
-    float second_out[car_aec::kSpectrumFloats];
+    float secondOut[car_aec::kSpectrumFloats];
     CarAecFilterWork filters;
 };
 static_assert(sizeof(CarAecWork) == kCarAecWorkBytes);

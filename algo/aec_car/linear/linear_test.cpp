@@ -25,15 +25,15 @@ protected:
 
 TEST_F(CarLinear, KalmanStepsAsFarAsItIsUnsure)
 {
-    state.newest_slot = 7;
-    state.reference_history[0][7][10] = 10;
-    block.kalman_error_power[5] = 100;
+    state.newestSlot = 7;
+    state.referenceHistory[0][7][10] = 10;
+    block.kalmanErrorPower[5] = 100;
     work->error[10] = 10;
     ZelvoSreCarAecUpdateKalman(&state, &block, work->error, &work->filters.kalman);
     for (int j = 0; j < kPartitions; ++j) {
-        EXPECT_NEAR(block.kalman_weights[j][10], j == 0 ? 0.5 : 0, 1e-6);
-        EXPECT_NEAR(block.kalman_covariance[j][5], j == 0 ? 0.5001 : 0.99, 1e-6);
-        EXPECT_NEAR(block.kalman_process_noise[j][5], j == 0 ? 0.005098 : 9.8e-5, 1e-8);
+        EXPECT_NEAR(block.kalmanWeights[j][10], j == 0 ? 0.5 : 0, 1e-6);
+        EXPECT_NEAR(block.kalmanCovariance[j][5], j == 0 ? 0.5001 : 0.99, 1e-6);
+        EXPECT_NEAR(block.kalmanProcessNoise[j][5], j == 0 ? 0.005098 : 9.8e-5, 1e-8);
     }
 }
 
@@ -42,19 +42,19 @@ TEST_F(CarLinear, NlmsLimitsErrorAndStep)
 {
     const float errors[] = {1, 1000, 2};
     float power[kBins] = {};
-    state.newest_slot = 11;
+    state.newestSlot = 11;
     for (int k = 0; k < 3; ++k) {
-        state.reference_history[0][0][2 * k + 1] = 1000;  // of one frame ago
-        state.reference_power[0][k] = 50000;
-        block.fast_error_power[k] = 400000;
-        block.slow_error_power[k] = k == 2 ? 1 : 1e9f;
+        state.referenceHistory[0][0][2 * k + 1] = 1000;  // of one frame ago
+        state.referencePower[0][k] = 50000;
+        block.fastErrorPower[k] = 400000;
+        block.slowErrorPower[k] = k == 2 ? 1 : 1e9f;
         work->error[2 * k] = errors[k];
         power[k] = errors[k] * errors[k];
     }
     ZelvoSreCarAecFilterUpdateNlms(&state, &block, work->error, power);
-    EXPECT_THAT(std::span(block.nlms_weights[1]).first(6),
+    EXPECT_THAT(std::span(block.nlmsWeights[1]).first(6),
                 ElementsAre(0, FloatEq(-1e-4f), 0, FloatEq(-2e-4f), 0, FloatEq(-1e-4f)));
-    EXPECT_THAT(block.nlms_weights[0], Each(0));
+    EXPECT_THAT(block.nlmsWeights[0], Each(0));
 }
 
 // The microphone has 10 in bins 0 to 3, the reference 1; the weights are the estimates.
@@ -67,40 +67,40 @@ TEST_F(CarLinear, SmallerErrorWinsAndNeverExceedsTheMicrophone)
         ZelvoSreCarAECInit(&state);
         for (int k = 0; k < 4; ++k) {
             work->mic[2 * k] = 10;
-            state.reference_history[0][0][2 * k] = 1;
-            block.nlms_weights[0][2 * k] = bins[k].nlms;
-            block.kalman_weights[0][2 * k] = bins[k].kalman;
+            state.referenceHistory[0][0][2 * k] = 1;
+            block.nlmsWeights[0][2 * k] = bins[k].nlms;
+            block.kalmanWeights[0][2 * k] = bins[k].kalman;
         }
         if (variant == 2) {
-            ZelvoSreCarAecTwoAdaptivefilter(&state, &block, &work->filters, work->mic, work->error, work->second_out,
+            ZelvoSreCarAecTwoAdaptivefilter(&state, &block, &work->filters, work->mic, work->error, work->secondOut,
                                             work->frame);
         } else {
             (variant == 0 ? ZelvoSreCarAecTwoAdaptivefilterHybird : ZelvoSreCarAecTwoAdaptivefilterHybird2)(
-                &state, &block, &state.filters[1], &work->filters, work->mic, work->error, work->second_out,
+                &state, &block, &state.filters[1], &work->filters, work->mic, work->error, work->secondOut,
                 work->frame);
         }
         for (int k = 0; k < 4; ++k) {
             EXPECT_FLOAT_EQ(work->error[2 * k], bins[k].error);
-            EXPECT_FLOAT_EQ(work->second_out[2 * k], bins[k].error);
+            EXPECT_FLOAT_EQ(work->secondOut[2 * k], bins[k].error);
         }
-        EXPECT_NE(block.kalman_weights[0][0], bins[0].kalman);
+        EXPECT_NE(block.kalmanWeights[0][0], bins[0].kalman);
     }
 }
 
 TEST_F(CarLinear, FrozenVariantLeavesTheNlmsWeights)
 {
-    work->mic[0] = state.reference_history[0][0][0] = 1000;
+    work->mic[0] = state.referenceHistory[0][0][0] = 1000;
     for (const auto filters : {ZelvoSreCarAecTwoAdaptivefilterHybird2, ZelvoSreCarAecTwoAdaptivefilterHybird}) {
-        EXPECT_EQ(block.nlms_weights[0][0], 0);
-        filters(&state, &block, &state.filters[1], &work->filters, work->mic, work->error, work->second_out,
+        EXPECT_EQ(block.nlmsWeights[0][0], 0);
+        filters(&state, &block, &state.filters[1], &work->filters, work->mic, work->error, work->secondOut,
                 work->frame);
     }
-    EXPECT_GT(block.nlms_weights[0][0], 0);
+    EXPECT_GT(block.nlmsWeights[0][0], 0);
 }
 
 TEST_F(CarLinear, FilterWithOwnWeightsEndsAtTheirLastBin)
 {
-    for (auto& spectrum : state.reference_history[0]) {
+    for (auto& spectrum : state.referenceHistory[0]) {
         std::ranges::fill(spectrum, 1.0f);
     }
     const auto weights = std::make_unique<float[][2 * kBins]>(kPartitions);
@@ -124,12 +124,12 @@ TEST(CarSpectrumMath, DivergingBinsComeDownToTheLimit)
 TEST_F(CarLinear, ReferencesExchangeTheirLowestBins)
 {
     car.step(to_int16(silence(kRateHz, 0.008)), to_int16(noise(kRateHz, 0.008, 1, -20)), 0);
-    ASSERT_EQ(state.newest_slot, 11);
-    EXPECT_THAT(std::span(state.reference_history[0][11]).first(25), Each(0));
-    EXPECT_NE(state.reference_history[1][11][24], 0);
-    EXPECT_THAT(std::span(state.reference_history[1][11]).subspan(25), Each(0));
-    EXPECT_EQ(state.reference_power[0][5], 0);
-    EXPECT_GT(state.reference_power[1][5], 0);
+    ASSERT_EQ(state.newestSlot, 11);
+    EXPECT_THAT(std::span(state.referenceHistory[0][11]).first(25), Each(0));
+    EXPECT_NE(state.referenceHistory[1][11][24], 0);
+    EXPECT_THAT(std::span(state.referenceHistory[1][11]).subspan(25), Each(0));
+    EXPECT_EQ(state.referencePower[0][5], 0);
+    EXPECT_GT(state.referencePower[1][5], 0);
 }
 
 TEST_F(CarLinear, FindsTheDelayAndBeginsToSuppressInFrame201)
@@ -141,15 +141,15 @@ TEST_F(CarLinear, FindsTheDelayAndBeginsToSuppressInFrame201)
     do {
         car.step(mic, reference, frames++);
     } while (frames < 250 &&
-             std::equal(common.linear_error[0], common.linear_error[0] + kSpectrumFloats, common.output_spectrum[0]));
+             std::equal(common.linearError[0], common.linearError[0] + kSpectrumFloats, common.outputSpectrum[0]));
     EXPECT_EQ(frames, 201u);
-    EXPECT_EQ((state.delay_slot - state.newest_slot + kPartitions) % kPartitions, 5);
+    EXPECT_EQ((state.delaySlot - state.newestSlot + kPartitions) % kPartitions, 5);
     for (int k = 13; k < kBins; ++k) {
-        const float own = state.suppression.error_coherence[k];
-        const float mic_coherence = state.suppression.mic_coherence[k];
+        const float own = state.suppression.errorCoherence[k];
+        const float mic_coherence = state.suppression.micCoherence[k];
         EXPECT_GT(mic_coherence, 0.6f);
         const float gain = std::max(1 - own * std::max(1.0f, 1 + 1.5f * (mic_coherence - own)), 0.05f);
-        EXPECT_NEAR(common.output_spectrum[1][2 * k] / common.linear_error[1][2 * k], gain, 1e-5);
+        EXPECT_NEAR(common.outputSpectrum[1][2 * k] / common.linearError[1][2 * k], gain, 1e-5);
     }
 }
 
@@ -161,14 +161,14 @@ TEST_F(CarLinear, EachKindOfFilterRunsAlone)
     const auto start = [&] {
         ZelvoSreCarAECInit(&state);
         work->mic[kRe] = 10;
-        state.reference_history[0][0][kRe] = 1;
-        state.reference_history[0][0][kIm] = 2;
-        state.reference_history[1][0][kRe] = 2;
-        block.nlms_weights[0][kRe] = 3;
-        block.nlms_weights[0][kIm] = 4;
-        block.kalman_weights[0][kRe] = 3;
-        second.kalman_weights[0][kRe] = 2;
-        block.kalman_error_power[kBin] = 100;
+        state.referenceHistory[0][0][kRe] = 1;
+        state.referenceHistory[0][0][kIm] = 2;
+        state.referenceHistory[1][0][kRe] = 2;
+        block.nlmsWeights[0][kRe] = 3;
+        block.nlmsWeights[0][kIm] = 4;
+        block.kalmanWeights[0][kRe] = 3;
+        second.kalmanWeights[0][kRe] = 2;
+        block.kalmanErrorPower[kBin] = 100;
     };
     const auto bin_of = [](const float* spectrum) { return std::pair(spectrum[kRe], spectrum[kIm]); };
 
@@ -180,14 +180,14 @@ TEST_F(CarLinear, EachKindOfFilterRunsAlone)
     ZelvoSreCarAecKalman(&state, &block, work->mic, power, work->error, &work->filters.kalman);
     EXPECT_EQ(bin_of(work->error), std::pair(7.0f, -6.0f));
     EXPECT_EQ(power[kBin], 85);
-    EXPECT_FLOAT_EQ(block.kalman_error_power[kBin], 0.85f * 100 + 0.15f * 85);
-    EXPECT_EQ(second.kalman_weights[0][kRe], 2);
+    EXPECT_FLOAT_EQ(block.kalmanErrorPower[kBin], 0.85f * 100 + 0.15f * 85);
+    EXPECT_EQ(second.kalmanWeights[0][kRe], 2);
 
     start();
     ZelvoSreCarAecKalmanHybird(&state, &block, &second, work->mic, power, work->error, &work->filters.kalman);
     EXPECT_EQ(bin_of(work->error), std::pair(3.0f, -6.0f));
-    EXPECT_FLOAT_EQ(second.kalman_error_power[kBin], 0.85f * 100 + 0.15f * 45);
-    EXPECT_GT(second.kalman_weights[0][kRe], 2);
+    EXPECT_FLOAT_EQ(second.kalmanErrorPower[kBin], 0.85f * 100 + 0.15f * 45);
+    EXPECT_GT(second.kalmanWeights[0][kRe], 2);
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "algo/aec_car/bins.h"
-#include "algo/aec_car/geometry.h"
 
 using namespace car_aec;
 
@@ -12,31 +11,32 @@ namespace {
 constexpr float kCoherenceGuard = 1e-6f;
 constexpr float kPowerFloor = 1e-7f;
 
-float smoothed(float keep, float average, float value)
+// Not fused, unlike aec_float's.
+float smoothed(float average, float value, float memory)
 {
-    return faded(value + keep * (average - value));
+    return faded(value + memory * (average - value));
 }
 
 }  // namespace
 
 extern "C" {
 
-void ZelvoSreCarAecAutoCorrelation(float keep, const float* spectrum, float* power, float* average, int32_t n)
+void ZelvoSreCarAecAutoCorrelation(float memory, const float* spectrum, float* power, float* average, int32_t n)
 {
     for (int k = 0; k < n; ++k) {
         const float old = average[k];
         const float now = power_of(bin_at(spectrum, k));
         power[k] = now;
-        average[k] = smoothed(keep, old, now);
+        average[k] = smoothed(old, now, memory);
     }
 }
 
-void ZelvoSreCarAecAutoCorrelationB(float keep1, float keep2, const float* spectrum, float* power, float* average1,
+void ZelvoSreCarAecAutoCorrelationB(float memory1, float memory2, const float* spectrum, float* power, float* average1,
                                     float* average2, int32_t n)
 {
-    ZelvoSreCarAecAutoCorrelation(keep1, spectrum, power, average1, n);
+    ZelvoSreCarAecAutoCorrelation(memory1, spectrum, power, average1, n);
     for (int k = 0; k < n; ++k) {
-        average2[k] = smoothed(keep2, average2[k], power[k]);
+        average2[k] = smoothed(average2[k], power[k], memory2);
     }
 }
 
@@ -68,7 +68,7 @@ void ZelvoSreCarAecAdjustSignal(int32_t n, const float* in, float* out, const fl
         std::copy_n(in, 2 * n, out);
     }
     for (int k = 0; k < n; ++k) {
-        const float share = std::max(limit[k], kEpsilon) / std::max(power[k], kEpsilon);
+        const float share = std::max(limit[k], kTiny) / std::max(power[k], kTiny);
         set_bin(out, k, std::min(1.0f, std::sqrt(share)) * bin_at(out, k));
     }
 }

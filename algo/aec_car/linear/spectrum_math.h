@@ -7,10 +7,10 @@
 
 extern "C" {
 
-// power = |spectrum|², and its average with `keep` of the old value.
-TALKWELL_API void ZelvoSreCarAecAutoCorrelation(float keep, const float* spectrum, float* power, float* average,
+// power = |spectrum|², and its average with `memory` of the old value.
+TALKWELL_API void ZelvoSreCarAecAutoCorrelation(float memory, const float* spectrum, float* power, float* average,
                                                 int32_t n);
-TALKWELL_API void ZelvoSreCarAecAutoCorrelationB(float keep1, float keep2, const float* spectrum, float* power,
+TALKWELL_API void ZelvoSreCarAecAutoCorrelationB(float memory1, float memory2, const float* spectrum, float* power,
                                                  float* average1, float* average2, int32_t n);
 // average += weight (|a|² - average)
 TALKWELL_API void ZelvoSreCarAecAutoCorrelationA(float weight, const float* a, float* average, int32_t n);

@@ -24,7 +24,7 @@ using DilatedLine = DelayLine<kDilatedPastSteps * kNetChannels, kNetSteps * kNet
 }  // namespace car_aec
 
 struct AudioAecNNRefState {
-    int32_t frame_count;
+    int32_t frameCount;
     float layer[car_aec::kNetSteps * car_aec::kNetChannels];  // the output of the layer that ran last
     car_aec::DelayLine<car_aec::kUpsamplerTaps - 1, kNeuralReferenceFrame> upsampler;
     car_aec::DelayLine<car_aec::kInputTaps - 1, car_aec::kNetSteps> layer1;
@@ -33,24 +33,24 @@ struct AudioAecNNRefState {
     car_aec::DilatedLine layer4;
     car_aec::DelayLine<0, car_aec::kNetSteps * car_aec::kNetChannels> layer5;
     car_aec::DelayLine<car_aec::kDecimatorTaps, car_aec::kNetSteps> decimator;
-    car_aec::DelayLine<car_aec::kOutputTaps - 1, kNeuralReferenceFrame> output_filter;
+    car_aec::DelayLine<car_aec::kOutputTaps - 1, kNeuralReferenceFrame> outputFilter;
 
     int32_t decimation;
-    const float* layer1_kernel;
-    const float* layer2_kernel;
-    const float* layer2_bias;
-    const float* layer5_kernel;
-    const float* decimator_kernel;
-    const float* layer5_bias;
-    const float* output_kernel;
-    int32_t layer1_taps;
-    int32_t decimator_taps;
-    int32_t output_taps;
+    const float* layer1Kernel;
+    const float* layer2Kernel;
+    const float* layer2Bias;
+    const float* layer5Kernel;
+    const float* decimatorKernel;
+    const float* layer5Bias;
+    const float* outputKernel;
+    int32_t layer1Taps;
+    int32_t decimatorTaps;
+    int32_t outputTaps;
     int32_t channels;
-    const float* layer3_kernel;
-    const float* layer4_kernel;
-    const float* layer4_bias;
-    uint16_t output_offset;  // added to every sample
+    const float* layer3Kernel;
+    const float* layer4Kernel;
+    const float* layer4Bias;
+    uint16_t outputOffset;  // added to every sample
     uint8_t spare[22];
 };
 static_assert(sizeof(AudioAecNNRefState) == 60648);

@@ -35,20 +35,20 @@ void run_network(AudioAecNNRefState& state, float* scratch)
 {
     const int32_t channels = state.channels;
     interp2(state.upsampler.values, fresh(state.layer1), kNeuralReferenceFrame);
-    Aec_Conv1D_tanh_nobias(channels, state.layer1_taps, state.layer1.values, state.layer1_kernel, fresh(state.layer2),
+    Aec_Conv1D_tanh_nobias(channels, state.layer1Taps, state.layer1.values, state.layer1Kernel, fresh(state.layer2),
                            kNetSteps);
-    Aec_Conv1D_tanh_bias_vecin_DR3(channels, state.layer2.values, channels, state.layer2_kernel, fresh(state.layer3),
-                                   state.layer2_bias, scratch);
-    Aec_Conv1D_linear_nobias_vecin_DR3(channels, state.layer3.values, channels, state.layer3_kernel,
-                                       fresh(state.layer4), scratch);
-    Aec_Conv1D_tanh_bias_vecin_DR3(channels, state.layer4.values, channels, state.layer4_kernel, fresh(state.layer5),
-                                   state.layer4_bias, scratch);
-    Aec_Conv1D_noact_bias_SISOvec(state.layer5.values, state.layer5_kernel, fresh(state.decimator), state.layer5_bias,
+    Aec_Conv1D_tanh_bias_vecin_DR3(channels, state.layer2.values, channels, state.layer2Kernel, fresh(state.layer3),
+                                   state.layer2Bias, scratch);
+    Aec_Conv1D_linear_nobias_vecin_DR3(channels, state.layer3.values, channels, state.layer3Kernel, fresh(state.layer4),
+                                       scratch);
+    Aec_Conv1D_tanh_bias_vecin_DR3(channels, state.layer4.values, channels, state.layer4Kernel, fresh(state.layer5),
+                                   state.layer4Bias, scratch);
+    Aec_Conv1D_noact_bias_SISOvec(state.layer5.values, state.layer5Kernel, fresh(state.decimator), state.layer5Bias,
                                   kNetSteps, channels);
-    Aec_Conv1D_noact_nobias_stride_SISO_flip(state.decimator.values, state.decimator_kernel, fresh(state.output_filter),
-                                             kNetSteps, state.decimation, state.decimator_taps);
-    Aec_Conv1D_noact_nobias_SISO_nostride_noflip(state.output_filter.values, state.output_kernel, state.layer,
-                                                 kNeuralReferenceFrame, state.output_taps);
+    Aec_Conv1D_noact_nobias_stride_SISO_flip(state.decimator.values, state.decimatorKernel, fresh(state.outputFilter),
+                                             kNetSteps, state.decimation, state.decimatorTaps);
+    Aec_Conv1D_noact_nobias_SISO_nostride_noflip(state.outputFilter.values, state.outputKernel, state.layer,
+                                                 kNeuralReferenceFrame, state.outputTaps);
 }
 
 void advance_lines(AudioAecNNRefState& state)
@@ -59,18 +59,18 @@ void advance_lines(AudioAecNNRefState& state)
     keep_newest(state.layer3);
     keep_newest(state.layer4);
     keep_newest(state.decimator);
-    keep_newest(state.output_filter);
+    keep_newest(state.outputFilter);
 }
 
 void reset(AudioAecNNRefState& state)
 {
     std::memset(&state, 0, sizeof(state));
     state.decimation = kNetSteps / kNeuralReferenceFrame;
-    state.layer1_taps = kInputTaps;
-    state.decimator_taps = kDecimatorTaps;
-    state.output_taps = kOutputTaps;
+    state.layer1Taps = kInputTaps;
+    state.decimatorTaps = kDecimatorTaps;
+    state.outputTaps = kOutputTaps;
     state.channels = kNetChannels;
-    state.output_offset = 1;
+    state.outputOffset = 1;
 }
 
 }  // namespace
@@ -85,31 +85,31 @@ uint32_t AudioAecNNRefGetSize()
 void AudioAecNNRefInit(AudioAecNNRefState* state)
 {
     reset(*state);
-    state->layer1_kernel = kernel.data();
-    state->layer2_kernel = kernel2.data();
-    state->layer2_bias = bias.data();
-    state->layer3_kernel = kernel2_2.data();
-    state->layer4_kernel = kernel2_3.data();
-    state->layer4_bias = bias_2.data();
-    state->layer5_kernel = kernel3.data();
-    state->layer5_bias = bias2.data();
-    state->decimator_kernel = lowpassDecimate3fir.data();
-    state->output_kernel = kernel5.data();
+    state->layer1Kernel = kernel.data();
+    state->layer2Kernel = kernel2.data();
+    state->layer2Bias = bias.data();
+    state->layer3Kernel = kernel2_2.data();
+    state->layer4Kernel = kernel2_3.data();
+    state->layer4Bias = bias_2.data();
+    state->layer5Kernel = kernel3.data();
+    state->layer5Bias = bias2.data();
+    state->decimatorKernel = lowpassDecimate3fir.data();
+    state->outputKernel = kernel5.data();
 }
 
 void AudioAecNNRefInit2(AudioAecNNRefState* state)
 {
     reset(*state);
-    state->layer1_kernel = kernel_top.data();
-    state->layer2_kernel = kernel2_top.data();
-    state->layer2_bias = bias_top.data();
-    state->layer3_kernel = kernel2_2_top.data();
-    state->layer4_kernel = kernel2_3_top.data();
-    state->layer4_bias = bias_2_top.data();
-    state->layer5_kernel = kernel3_top.data();
-    state->layer5_bias = bias2_top.data();
-    state->decimator_kernel = lowpassDecimate3fir_top.data();
-    state->output_kernel = kernel5_top.data();
+    state->layer1Kernel = kernel_top.data();
+    state->layer2Kernel = kernel2_top.data();
+    state->layer2Bias = bias_top.data();
+    state->layer3Kernel = kernel2_2_top.data();
+    state->layer4Kernel = kernel2_3_top.data();
+    state->layer4Bias = bias_2_top.data();
+    state->layer5Kernel = kernel3_top.data();
+    state->layer5Bias = bias2_top.data();
+    state->decimatorKernel = lowpassDecimate3fir_top.data();
+    state->outputKernel = kernel5_top.data();
 }
 
 void AudioAecNNRefApply(const int16_t* in, int16_t* out, AudioAecNNRefState* state, void* scratch)
@@ -118,15 +118,15 @@ void AudioAecNNRefApply(const int16_t* in, int16_t* out, AudioAecNNRefState* sta
                    [](int16_t sample) { return static_cast<float>(sample / kInputUnit); });
     run_network(*state, static_cast<float*>(scratch));
     advance_lines(*state);
-    if (state->frame_count >= kFramesToFill) {
+    if (state->frameCount >= kFramesToFill) {
         for (int i = 0; i < kNeuralReferenceFrame; ++i) {
             const int32_t sample = fix::to_int32(kOutputUnit * state->layer[i]);
-            out[i] = static_cast<int16_t>(fix::wrap_add32(sample, state->output_offset));
+            out[i] = static_cast<int16_t>(fix::wrap_add32(sample, state->outputOffset));
         }
     } else {
         std::memmove(out, in, kNeuralReferenceFrame * sizeof(int16_t));
     }
-    state->frame_count = fix::add32(state->frame_count, 1);
+    state->frameCount = fix::add32(state->frameCount, 1);
 }
 
 }  // extern "C"

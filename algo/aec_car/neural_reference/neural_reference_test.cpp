@@ -81,16 +81,16 @@ TEST(NeuralReference, FrameByFrameIsTheNetworkOverTheWholeSignal)
                  biases5 = {0.3f}, decimator = random_floats(151, 8, 0.2), output = random_floats(256, 9, 0.3);
     Network network;
     AudioAecNNRefState& state = *network.state;
-    state.layer1_kernel = layer1.data();
-    state.layer2_kernel = layer2.data();
-    state.layer3_kernel = layer3.data();
-    state.layer4_kernel = layer4.data();
-    state.layer5_kernel = layer5.data();
-    state.layer2_bias = biases2.data();
-    state.layer4_bias = biases4.data();
-    state.layer5_bias = biases5.data();
-    state.decimator_kernel = decimator.data();
-    state.output_kernel = output.data();
+    state.layer1Kernel = layer1.data();
+    state.layer2Kernel = layer2.data();
+    state.layer3Kernel = layer3.data();
+    state.layer4Kernel = layer4.data();
+    state.layer5Kernel = layer5.data();
+    state.layer2Bias = biases2.data();
+    state.layer4Bias = biases4.data();
+    state.layer5Bias = biases5.data();
+    state.decimatorKernel = decimator.data();
+    state.outputKernel = output.data();
     const Signal far = random_floats(7 * 256, 10, 10000);
     const Signal out = network.run(far);
 

@@ -8,6 +8,8 @@
 //   residual.cpp       how much of it is left in each bin
 //   post_filter.cpp    a gain for each bin, down to -60 dB
 //
+// Most rules are those of aec_float's post filter and lie in algo/float_frame.
+//
 // Spectra have 257 interleaved bins. Bands and bin counts are cut to the 256 bins that
 // the state has. Nothing is checked.
 #pragma once
@@ -16,7 +18,6 @@
 #include "algo/aec_car/framing.h"
 #include "talkwell/export.h"
 
-enum CarAecNoiseMode : int32_t { kCarAecNoiseQuick = 1, kCarAecNoiseSlow = 2 };  // any other: in between
 constexpr int32_t kCarAecNoSteadyHistory = 0xFFFF;
 
 extern "C" {
@@ -39,9 +40,9 @@ TALKWELL_API void CarAudioVqeVoiceAecNonlinearProcessing(SreCarAecState* state, 
 TALKWELL_API void CarAecSearchPitch(SreCarAecState* state, const float* out, SreCarAecCommon* common);
 TALKWELL_API void CarAecSrAutoBefor(SreCarAecState* state, const float* mic, const float* reference,
                                     const float* second, const float* out, const float* echo);
-// `keep`: of the peak hold, 0 .. 1.
+// `memory`: of the peak hold, 0 .. 1.
 TALKWELL_API void CarAecResEstimate(SreCarAecState* state, const float* echo, float* residual, int32_t bins,
-                                    SreCarAecCommon* common, float keep);
+                                    SreCarAecCommon* common, float memory);
 TALKWELL_API void CarAecErlEst(SreCarAecState* state, const float* reference, const float* echo, float* residual,
                                int32_t bins);
 TALKWELL_API void CarAecPostFilter(SreCarAecState* state, const float* residual, const float* error, float* out,
@@ -54,7 +55,8 @@ TALKWELL_API void CarAecSrAutoAfter(SreCarAecState* state, const float* out);
 TALKWELL_API float CarAecPow2dB(const float* power, int32_t first, int32_t last, int32_t window);
 TALKWELL_API void CarAecCoefficient(SreCarAecState* state, const float* mic, const float* reference,
                                     const float* second, const float* out, const float* echo);
-TALKWELL_API int32_t CarAecVad(const SreCarAecState* state, CarAecVadState* detector, float level_db);
+TALKWELL_API int32_t CarAecVad(const SreCarAecState* state, AecVadState* detector, float level_db);
+// `mode`: a NoisePace.
 TALKWELL_API void CarAudioAecMcra2Estimator(const SreCarAecState* state, CarAecNoiseEstimator* noise, int32_t mode);
 TALKWELL_API void CarAudioAecMcra2GetNoiseEstimate(const SreCarAecState* state, CarAecNoiseEstimator* noise,
                                                    const float* power);
@@ -64,8 +66,8 @@ TALKWELL_API void CarAudioAecMcra2GetNoiseEstimate(const SreCarAecState* state, 
 TALKWELL_API void CarAecStd(SreCarAecState* state);
 TALKWELL_API void CarAecCohxdEnvelope(SreCarAecState* state);
 TALKWELL_API void CarAecStdDoubleTalkJud(SreCarAecState* state);
-TALKWELL_API void CarAecStdDoubleTalkJudCaseOne(SreCarAecState* state);  // the short-term judge
-TALKWELL_API void CarAecStdDoubleTalkJudCaseTwo(SreCarAecState* state);  // the level case
+TALKWELL_API void CarAecStdDoubleTalkJudCaseOne(SreCarAecState* state);  // by coherence
+TALKWELL_API void CarAecStdDoubleTalkJudCaseTwo(SreCarAecState* state);  // by trend
 TALKWELL_API void CarAecSrlTrack(SreCarAecState* state);                 // the usual margins
 TALKWELL_API void CarAecSrlEnvelope(SreCarAecState* state);              // the largest margins
 TALKWELL_API void CarAecStdDuration(SreCarAecState* state);

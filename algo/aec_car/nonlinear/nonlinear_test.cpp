@@ -46,7 +46,7 @@ protected:
             car.step(mic, reference, frame);
             car.step(mic, reference, frame + 1);
             const float* const heard = car.common->channels[0].spectrum;
-            const Signal error(car.common->linear_error[0], car.common->linear_error[0] + kSpectrumFloats);
+            const Signal error(car.common->linearError[0], car.common->linearError[0] + kSpectrumFloats);
             Signal echo(kSpectrumFloats);
             std::transform(heard, heard + kSpectrumFloats, error.begin(), echo.begin(), std::minus());
             Signal out = error;
@@ -61,8 +61,8 @@ protected:
     // A stretch of echo alone whose coherence swings about a mean, and the frame that ends it.
     SceneKind stretch(int frames, float mean, float swing)
     {
-        stage.now.far_db = stage.tracks.far_db = 60;
-        stage.talk.coherence_envelope = 0.76f;
+        stage.now.farDb = stage.tracks.farDb = 60;
+        stage.talk.coherenceEnvelope = 0.76f;
         for (int frame = 0; frame <= frames; ++frame) {
             stage.now.coherence.max = mean + (frame % 2 == 0 ? swing : -swing);
             CarAecSrAutosS(state, frame < frames);
@@ -73,13 +73,13 @@ protected:
     // Echo alone, then a tail that falls to the floor within so many frames.
     void echo_with_tail(int tail_frames)
     {
-        stage.tracks.mic_floor_db = 20;
+        stage.tracks.micFloorDb = 20;
         stage.now.coherence = stage.last.coherence = {0.9f, 0.7f};
         for (int frame = -20; frame < 30; ++frame) {
-            stage.now.far_db = frame < 0 ? 70 : 0;
-            stage.now.mic_db = 70 - 50 * std::clamp(static_cast<float>(frame + 1) / tail_frames, 0.0f, 1.0f);
+            stage.now.farDb = frame < 0 ? 70 : 0;
+            stage.now.micDb = 70 - 50 * std::clamp(static_cast<float>(frame + 1) / tail_frames, 0.0f, 1.0f);
             CarAecReverbSr(state, frame < 0);
-            stage.last.mic_db = stage.now.mic_db;
+            stage.last.micDb = stage.now.micDb;
         }
     }
 
@@ -101,21 +101,21 @@ TEST_F(CarNonlinear, LowersADistortedEchoAndLetsTheTalkerPass)
     const Signal mic = mix(mix(near, noise(kRateHz, 10, 3, -65)), heard_in({1, 8, 0.06, -3}, played, kRateHz));
     for (const uint8_t decision_directed : {0, 1}) {
         ZelvoSreCarAECInit(state);
-        stage.settings.decision_directed = decision_directed;
+        stage.settings.decisionDirected = decision_directed;
         const Spectra spectra = run(mic, far);
         EXPECT_GT(spectra.loss_db(2, 5), 35);
         EXPECT_LT(spectra.loss_db(6, 8), 0.5);
         EXPECT_LT(spectra.loss_db(8, 10), 3);
-        EXPECT_NEAR(stage.tracks.near_speech_db, 67, 8);
-        EXPECT_NEAR(stage.now.noise_db, 25, 6);
+        EXPECT_NEAR(stage.tracks.nearSpeechDb, 67, 8);
+        EXPECT_NEAR(stage.now.noiseDb, 25, 6);
     }
 }
 
 TEST_F(CarNonlinear, SilenceStaysSilentAndFullScaleFinite)
 {
     EXPECT_THAT(run(silence(kRateHz, 2.5), {}).after, Each(0));
-    EXPECT_NEAR(stage.now.mic_db, -156.5, 0.1);
-    EXPECT_EQ(stage.activity.mic_detector.hang_frames, 156);
+    EXPECT_NEAR(stage.now.micDb, -156.5, 0.1);
+    EXPECT_EQ(stage.activity.micDetector.longSilence, 156);
 
     const Signal square = scaled(tone(kRateHz, 0.5, 500, 0), 60);
     const Signal roar = noise(kRateHz, 0.5, 1, 20);
@@ -131,16 +131,15 @@ TEST_F(CarNonlinear, SilenceStaysSilentAndFullScaleFinite)
 TEST_F(CarNonlinear, NoiseEstimateFollowsTheFloorButNotABurst)
 {
     CarAecNoiseEstimator& noise = stage.noise;
-    CarAudioAecMcra2Estimator(state, &noise, kCarAecNoiseSlow);
-    EXPECT_THAT((std::array{noise.power_keep, noise.minimum_keep, noise.minimum_lookback, noise.presence_keep,
-                            noise.noise_keep}),
+    CarAudioAecMcra2Estimator(state, &noise, kSlowNoisePace);
+    EXPECT_THAT((std::array{noise.alphaS, noise.gamma, noise.beta, noise.alphaP, noise.alphaD}),
                 testing::Pointwise(FloatNear(3e-5f), {0.564718f, 0.996805f, 0.798718f, 0.069483f, 0.923116f}));
-    EXPECT_EQ(std::pair(noise.speech_ratio[96], noise.speech_ratio[97]), std::pair(2.0f, 5.0f));
+    EXPECT_EQ(std::pair(noise.delta[96], noise.delta[97]), std::pair(2.0f, 5.0f));
     const auto feed = [&](int frames, float power) {
         for (int frame = 0; frame < frames; ++frame) {
             CarAudioAecMcra2GetNoiseEstimate(state, &noise, Signal(kBins, power).data());
         }
-        return noise.estimate[200];
+        return noise.noisePsd[200];
     };
     EXPECT_NEAR(feed(16, 100), 50, 0.01);
     EXPECT_NEAR(feed(100, 100), 100, 0.1);
@@ -149,11 +148,11 @@ TEST_F(CarNonlinear, NoiseEstimateFollowsTheFloorButNotABurst)
 
 TEST_F(CarNonlinear, DetectorCountsAnHourWithoutWrapping)
 {
-    CarAecVadState& detector = stage.activity.mic_detector;
-    for (state->frame_count = 1; state->frame_count < 225000; ++state->frame_count) {
+    AecVadState& detector = stage.activity.micDetector;
+    for (state->frameCount = 1; state->frameCount < 225000; ++state->frameCount) {
         CarAecVad(state, &detector, 30);
     }
-    EXPECT_EQ(detector.hang_frames, INT16_MAX);
+    EXPECT_EQ(detector.longSilence, INT16_MAX);
     EXPECT_EQ(CarAecVad(state, &detector, 38), 0);
     int active_frames = 0;
     while (active_frames < 1000 && CarAecVad(state, &detector, 60) == 1) {
@@ -170,7 +169,7 @@ TEST_F(CarNonlinear, FindsThePitch)
             spectrum[2 * k] = 1000 * std::exp(depth * static_cast<float>(sine(k * 100.0 / kFftLength + 0.25)));
         }
         CarAecSearchPitch(state, spectrum, car.common.get());
-        EXPECT_EQ(stage.now.pitch_lag, lag);
+        EXPECT_EQ(stage.now.pitchLag, lag);
     }
 }
 
@@ -180,7 +179,7 @@ TEST_F(CarNonlinear, ShortTermJudgeNeedsSixCoherentFrames)
         stage.now.coherence = {max, min};
         CarAecStdDoubleTalkJudCaseOne(state);
         stage.last.coherence = stage.now.coherence;
-        return stage.talk.short_term;
+        return stage.talk.shortTerm;
     };
     for (int i = 1; i <= 6; ++i) {
         EXPECT_EQ(frame(1 - 0.02f * static_cast<float>(i), 0.7f), i == 6);
@@ -189,48 +188,49 @@ TEST_F(CarNonlinear, ShortTermJudgeNeedsSixCoherentFrames)
     EXPECT_FALSE(frame(0.83f, 0.5f));
 }
 
-TEST_F(CarNonlinear, LevelCaseCarriesTheLastVerdictOn)
+TEST_F(CarNonlinear, TrendCarriesTheLastVerdictOn)
 {
     const struct {
-        Verdict suppression, level_case;
-        float margin_drop_db;
-        Verdict result;
-    } cases[] = {{kEchoAlone, kUndecided, 0, kEchoAlone}, {kUndecided, kEchoAlone, 3, kUndecided},
-                 {kNearEnd, kUndecided, 3, kNearEnd},     {kUndecided, kNearEnd, 0, kUndecided},
-                 {kEchoAlone, kNearEnd, 0, kUndecided},   {kNearEnd, kEchoAlone, 3, kUndecided}};
+        OutputVerdict lastOutput;
+        Trend trend;
+        float marginDropDb;
+        Trend result;
+    } cases[] = {{kOutputSuppressed, kNoTrend, 0, kTowardsEcho},     {kOutputUnclear, kTowardsEcho, 3, kNoTrend},
+                 {kOutputIsNearTalk, kNoTrend, 3, kTowardsNearTalk}, {kOutputUnclear, kTowardsNearTalk, 0, kNoTrend},
+                 {kOutputSuppressed, kTowardsNearTalk, 0, kNoTrend}, {kOutputIsNearTalk, kTowardsEcho, 3, kNoTrend}};
     for (const auto& test : cases) {
-        stage.talk.suppression = test.suppression;
-        stage.talk.level_case = test.level_case;
-        stage.last.margins = {test.margin_drop_db, test.margin_drop_db};
+        stage.talk.lastOutput = test.lastOutput;
+        stage.talk.trend = test.trend;
+        stage.last.margins = {test.marginDropDb, test.marginDropDb};
         CarAecStdDoubleTalkJudCaseTwo(state);
-        EXPECT_EQ(stage.talk.level_case, test.result);
+        EXPECT_EQ(stage.talk.trend, test.result);
     }
 }
 
 TEST_F(CarNonlinear, LongTermJudgeLearnsTheEchosMargins)
 {
-    state->frame_count = 2;
-    stage.now.far_db = stage.now.smoothed_far_db = 60;
+    state->frameCount = 2;
+    stage.now.farDb = stage.now.smoothedFarDb = 60;
     stage.now.coherence = {0.9f, 0.7f};
     stage.now.margins = {30, 25};
     for (int frame = 1; frame <= 201; ++frame) {
         CarAecStd(state);
-        ASSERT_EQ(stage.talk.long_term, frame == 201);
+        ASSERT_EQ(stage.talk.longTerm, frame == 201);
     }
     stage.now.margins = {20, 15};
     CarAecStd(state);
-    EXPECT_FALSE(stage.talk.long_term);
+    EXPECT_FALSE(stage.talk.longTerm);
 }
 
 TEST_F(CarNonlinear, LongTailsMarkAReverberantCabin)
 {
-    for (const int degree : {1, 1, 1, 2}) {
+    for (const Reverberation degree : {kReverberant, kReverberant, kReverberant, kVeryReverberant}) {
         echo_with_tail(15);
-        EXPECT_EQ(stage.reverberation.degree, degree);
+        EXPECT_EQ(stage.reverb.degree, degree);
     }
     ZelvoSreCarAECInit(state);
     echo_with_tail(3);
-    EXPECT_EQ(stage.reverberation.degree, 0);
+    EXPECT_EQ(stage.reverb.degree, kDry);
 }
 
 TEST_F(CarNonlinear, SceneIsJudgedWhenAStretchEnds)
@@ -250,37 +250,37 @@ TEST_F(CarNonlinear, StrongEchoLengthensTheResidualHoldFor500Frames)
         for (int frame = 0; frame < frames; ++frame) {
             CarAecSrAutoBefor(state, quiet.data(), quiet.data(), quiet.data(), quiet.data(), quiet.data());
         }
-        return stage.holds.residual_keep;
+        return stage.holds.residualMemory;
     };
-    EXPECT_EQ(keep_after(1), kDryKeep);
-    stage.now.smoothed_far_db = 73;
+    EXPECT_EQ(keep_after(1), kDryRoomMemory);
+    stage.now.smoothedFarDb = 73;
     CarAecEchoJud(state, 1);
-    EXPECT_EQ(keep_after(1), kLeavingDryKeep);
-    EXPECT_EQ(keep_after(498), kUsualKeep);
-    EXPECT_EQ(keep_after(1), kDryKeep);
+    EXPECT_EQ(keep_after(1), kLeavingDryRoomMemory);
+    EXPECT_EQ(keep_after(498), kUsualRoomMemory);
+    EXPECT_EQ(keep_after(1), kDryRoomMemory);
 }
 
 TEST_F(CarNonlinear, PathIsLearntOnlyWhileNobodyTalks)
 {
     std::ranges::fill(stage.spectra.mic, 250.0f);
     std::ranges::fill(stage.spectra.reference, 1000.0f);
-    stage.now.far_db = 60;
-    stage.activity.out_above_noise = true;
+    stage.now.farDb = 60;
+    stage.activity.outAboveNoise = true;
     CarAecErlUpdate(state);
     EXPECT_FLOAT_EQ(stage.path.gain[26], 0.1f);
     EXPECT_EQ(stage.path.gain[25], 0);
 
     stage.talk = {};
-    stage.talk.near_end = kNearEndTalks;
+    stage.talk.nearEnd = kNearTalkBegins;
     std::ranges::fill(stage.spectra.mic, 5000.0f);
     CarAecErlUpdate(state);
     EXPECT_FLOAT_EQ(stage.path.gain[26], 0.1f);
     EXPECT_EQ(stage.path.updates, 1);
 
     // Even on the word of the judges, only from a far end at its usual level.
-    stage.talk.learn_path = true;
+    stage.talk.learnPath = true;
     for (const auto& [usual_db, updates] : {std::pair{80.0f, 1}, {40.0f, 1}, {50.0f, 2}}) {
-        stage.tracks.far_db = usual_db;
+        stage.tracks.farDb = usual_db;
         CarAecErlUpdate(state);
         EXPECT_EQ(stage.path.updates, updates) << usual_db;
     }
@@ -294,11 +294,11 @@ TEST_F(CarNonlinear, ResidualIsScaledByWhoTalks)
         return std::array{all[10], all[30], all[76], all[100], all[255]};
     };
     EXPECT_EQ(factors(), (std::array{1.0f, 1.0f, 5.0f, 5.0f, 5.0f}));  // no echo removed yet
-    stage.talk.near_end = kNearEndLingers;
+    stage.talk.nearEnd = kNearTalkLasts;
     EXPECT_EQ(factors(), (std::array{0.01f, 0.01f, 0.01f, 0.01f, 3.0f}));
     stage.path.updates = 21;
-    std::ranges::fill(stage.path.residual_ratio, 0.5f);
-    std::ranges::copy(std::array{2.0f, 1.0f, 1.0f, 9.0f}, stage.path.band_factor);
+    std::ranges::fill(stage.path.residualRatio, 0.5f);
+    std::ranges::copy(std::array{2.0f, 1.0f, 1.0f, 9.0f}, stage.path.bandFactor);
     EXPECT_EQ(factors(), (std::array{1.0f, 0.125f, 0.25f, 0.5f, 1.0f}));
 }
 

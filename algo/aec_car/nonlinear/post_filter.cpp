@@ -9,18 +9,7 @@ using namespace car_aec;
 
 namespace {
 
-constexpr float kMinWienerGain = 0.031622775f;  // -30 dB
-constexpr float kLastSpeechWeight = 0.995f;
-constexpr float kNewSpeechWeight = 0.004999995f;
-constexpr float kMinSnr = 0.001f;
 constexpr float kRestoredWeight = 0.8f;
-constexpr float kUnrestoredWeight = 0.19999999f;
-
-// What the cepstrum of 0 to 4 kHz keeps of itself, by quefrency; the last value holds
-// from there on, where the pitch lies. That of 0 to 8 kHz has two quefrencies for each.
-constexpr float kCepstrumKeep[] = {0, 0, 0, 0, 0, 0, 0.1f, 0.4f, 0.6f, 0.8f, 0.8f, 0.85f, 0.9f, 0.95f, 0.95f, 0.997f};
-constexpr int kFirstPitchQuefrency = std::size(kCepstrumKeep) - 1;
-constexpr float kPitchPeak = 0.36f;
 // The range of ln power in which the quotient by any residual stays finite.
 constexpr float kMinLogPower = -87.0f;
 constexpr float kMaxLogPower = 50.0f;
@@ -30,38 +19,39 @@ void log_power_from(float* cepstrum, int n, int first, float* log_power, SreCarA
 {
     cepstrum[n / 2] = 0.0f;
     std::reverse_copy(cepstrum + 1, cepstrum + n / 2, cepstrum + n / 2 + 1);
-    float work[2 * kFftLength + 24];
+    float work[kFftWorkFloats];
     AudioCommonFftProFloat(n, cepstrum, cepstrum, 0, common, work);
     for (int k = first; k < n / 2; ++k) {
         log_power[k] = bin_at(cepstrum, k).re;
     }
 }
 
-void smooth_low_cepstrum(float* memory, float pitch_weight, float* cepstrum)
+void smooth_low_cepstrum(float* average, float pitch_weight, float* cepstrum)
 {
     for (int q = 0; q < kBins / 2; ++q) {
         if (q >= kFirstPitchQuefrency && cepstrum[q] > kPitchPeak) {
-            memory[q] = 0.0f;
+            average[q] = 0.0f;
             cepstrum[q] *= pitch_weight;
         } else {
-            memory[q] = blended(memory[q], cepstrum[q], kCepstrumKeep[std::min(q, kFirstPitchQuefrency)]);
-            cepstrum[q] = memory[q];
+            average[q] = blended(average[q], cepstrum[q], cepstrum_memory(q));
+            cepstrum[q] = average[q];
         }
     }
 }
 
-void smooth_full_cepstrum(float* memory, float* cepstrum)
+// Its quefrencies are half as far apart.
+void smooth_full_cepstrum(float* average, float* cepstrum)
 {
     for (int q = 0; q < kBins; ++q) {
-        memory[q] = blended(memory[q], cepstrum[q], kCepstrumKeep[std::min(q / 2, kFirstPitchQuefrency)]);
-        cepstrum[q] = memory[q];
+        average[q] = blended(average[q], cepstrum[q], cepstrum_memory(q / 2));
+        cepstrum[q] = average[q];
     }
 }
 
 void begin_decision_directed(SreCarAecState& state, const float* residual, const float* out, int bins, float* snr,
                              float* gains, float* speech)
 {
-    float* const last_power = state.nonlinear.post.last_speech_power;
+    float* const last_power = state.nonlinear.post.lastSpeechPower;
     if (is_first_frame(state)) {
         std::copy_n(residual, bins, last_power);
     }
@@ -76,9 +66,9 @@ void begin_decision_directed(SreCarAecState& state, const float* residual, const
 void sharpen_gains(const CarAecNonlinearState& stage, float* gains, int bins)
 {
     CarAecHighFreqProc(gains, bins);
-    const bool limited = (stage.talk.learn_path || stage.talk.learn_low_path) && !stage.activity.out_audible;
+    const bool limited = (stage.talk.learnPath || stage.talk.learnLowPath) && !stage.activity.outAudible;
     for (int k = 0; k < bins; ++k) {
-        gains[k] = std::min(gains[k] * gains[k], limited ? stage.gain_limit[k] : 1.0f);
+        gains[k] = std::min(gains[k] * gains[k], limited ? stage.gainLimit[k] : 1.0f);
     }
 }
 
@@ -101,7 +91,7 @@ void CarAecPostFilter(SreCarAecState* state, const float* residual, const float*
     std::copy_n(residual, bins, all_residual);
     std::copy_n(error, 2 * bins, speech);
 
-    if (stage.settings.decision_directed == 1) {
+    if (stage.settings.decisionDirected == 1) {
         begin_decision_directed(*state, residual, out, bins, snr, gains, speech);
     }
     CarAecHarmonicRestore(state, snr, speech, all_residual, common);
@@ -111,7 +101,7 @@ void CarAecPostFilter(SreCarAecState* state, const float* residual, const float*
     CarAecGainCalculation(snr, gains, bins);
     sharpen_gains(stage, gains, bins);
     apply_gains(out, gains, out, bins);
-    stage.post.mean_gain = band_sum(gains, {0, bins - 1}) / static_cast<float>(bins);
+    stage.post.meanGain = band_sum(gains, {0, bins - 1}) / static_cast<float>(bins);
 }
 
 void CarAecDecisionDirected(float* snr, const float* spectrum, const float* residual, const float* last_speech_power,
@@ -119,15 +109,15 @@ void CarAecDecisionDirected(float* snr, const float* spectrum, const float* resi
 {
     for (int k = 0; k < bins; ++k) {
         const float excess = std::max(power_of(bin_at(spectrum, k)) - residual[k], 0.0f);
-        const float speech = kLastSpeechWeight * last_speech_power[k] + kNewSpeechWeight * excess;
-        snr[k] = std::max(speech / std::max(residual[k], kEpsilon), kMinSnr);
+        const float speech = kDecisionMemory * last_speech_power[k] + (1.0f - kDecisionMemory) * excess;
+        snr[k] = std::max(speech / std::max(residual[k], kTiny), kLeastDecidedSnr);
     }
 }
 
 void CarAecGainCalculation(const float* snr, float* gains, int32_t bins)
 {
     for (int k = 0; k < bins; ++k) {
-        gains[k] = std::min(std::max(snr[k] / (snr[k] + 1.0f), kMinWienerGain), 1.0f);
+        gains[k] = std::min(std::max(snr[k] / (snr[k] + 1.0f), kLeastWienerGain), 1.0f);
     }
 }
 
@@ -140,7 +130,7 @@ void CarAecHarmonicRestore(const SreCarAecState*, float* snr, const float* spect
     for (int k = 0; k < kBins; ++k) {
         const Bin upper = bin_at(upper_half, k);
         const float restored = 0.5f * (power_of(upper) + power_of(bin_at(spectrum, k) - upper));
-        snr[k] = kUnrestoredWeight * snr[k] + kRestoredWeight * restored / std::max(residual[k], kEpsilon);
+        snr[k] = (1.0f - kRestoredWeight) * snr[k] + kRestoredWeight * restored / std::max(residual[k], kTiny);
     }
 }
 
@@ -154,14 +144,14 @@ void CarAecCepstralPrioriSnrOrsa(SreCarAecState* state, float* snr, const float*
 
     // The upper half first: it needs all of the log power, the lower half only its own.
     cepstrum_of(log_power, kFftLength, cepstrum, common);
-    smooth_full_cepstrum(post.full_cepstrum, cepstrum);
+    smooth_full_cepstrum(post.fullCepstrum, cepstrum);
     log_power_from(cepstrum, kFftLength, kBins / 2, log_power, common);
     cepstrum_of(log_power, kBins, cepstrum, common);
-    smooth_low_cepstrum(post.low_cepstrum, pitch_weight, cepstrum);
+    smooth_low_cepstrum(post.lowCepstrum, pitch_weight, cepstrum);
     log_power_from(cepstrum, kBins, 0, log_power, common);
 
     for (int k = 0; k < kBins; ++k) {
-        snr[k] = approx::exp(std::clamp(log_power[k], kMinLogPower, kMaxLogPower)) / std::max(residual[k], kEpsilon);
+        snr[k] = approx::exp(std::clamp(log_power[k], kMinLogPower, kMaxLogPower)) / std::max(residual[k], kTiny);
     }
 }
 

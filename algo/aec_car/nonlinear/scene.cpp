@@ -1,5 +1,6 @@
 // Is the echo path steady? The coherence of every stretch of echo alone goes into a ring,
-// and is judged when the stretch has ended: high and even, or restless.
+// and is judged when the stretch has ended: high and even, or restless. aec_float
+// does the same by slightly different rules.
 #include "algo/aec_car/nonlinear/stage_tools.h"
 
 using namespace car_aec;
@@ -24,7 +25,7 @@ struct Spread {
     float mean;
     float deviation;  // mean absolute
     float range;
-    float largest_range;  // without a pause
+    float largestRange;  // without a pause
 };
 constexpr Spread kRestless = {0.9f, 0.02f, 0.1f, 0.07f};
 constexpr Spread kEven = {0.9f, 0.01f, 0.05f, 0.03f};
@@ -51,30 +52,30 @@ Spread spread_of_newest(const Scene& scene, int frames, float largest_range)
 bool is_restless(const Spread& spread)
 {
     return spread.deviation > kRestless.deviation && spread.mean < kRestless.mean && spread.range > kRestless.range &&
-           spread.largest_range > kRestless.largest_range;
+           spread.largestRange > kRestless.largestRange;
 }
 
 bool is_steady(const Spread& spread)
 {
     const bool even =
-        spread.mean > kEven.mean && spread.range < kEven.range && spread.largest_range < kEven.largest_range;
-    const bool very_high = spread.mean > kVeryHighMean && spread.largest_range < kVeryHighMeanLargestRange;
+        spread.mean > kEven.mean && spread.range < kEven.range && spread.largestRange < kEven.largestRange;
+    const bool very_high = spread.mean > kVeryHighMean && spread.largestRange < kVeryHighMeanLargestRange;
     return spread.deviation < kEven.deviation && (even || very_high);
 }
 
 // One unclear stretch between restless ones is forgiven.
 SceneKind judge_stretch(Scene& scene)
 {
-    const Spread spread = spread_of_newest(scene, std::min(scene.frames, kSceneRingFrames), scene.largest_range);
+    const Spread spread = spread_of_newest(scene, std::min(scene.frames, kSceneRingFrames), scene.largestRange);
     if (is_restless(spread)) {
-        count_up(scene.restless_stretches);
+        count_up(scene.restlessStretches);
         scene.doubted = false;
         return kSceneRestless;
     }
     const bool steady = is_steady(spread);
-    scene.doubted = !steady && !scene.doubted && scene.restless_stretches > 0;
+    scene.doubted = !steady && !scene.doubted && scene.restlessStretches > 0;
     if (!scene.doubted) {
-        scene.restless_stretches = 0;
+        scene.restlessStretches = 0;
     }
     return steady ? kSceneSteady : kSceneUnknown;
 }
@@ -86,10 +87,10 @@ void close_stretch(SreCarAecState& state)
     scene.kind = stretch == kSceneSteady && scene.frames > kLongStretchFrames
                      ? kSceneSteady
                      : static_cast<SceneKind>(CarAecSrAutosSddJud(&state, stretch, CarAecSrAutosSdd1Jud(&state)));
-    scene.last_frames = scene.frames;
-    scene.last_largest_range = scene.largest_range;
+    scene.lastFrames = scene.frames;
+    scene.lastLargestRange = scene.largestRange;
     scene.frames = 0;
-    scene.largest_range = 0.0f;
+    scene.largestRange = 0.0f;
 }
 
 }  // namespace
@@ -106,14 +107,14 @@ void CarAecSrAutosS(SreCarAecState* state, int32_t echo_alone)
         CarAecSrAutosScene(state);
         return;
     }
-    scene.running_max = 0.0f;
-    scene.running_min = 1.0f;
+    scene.runningMax = 0.0f;
+    scene.runningMin = 1.0f;
     if (scene.frames > kShortestStretchFrames) {
         close_stretch(*state);
     }
     if (!scene.tracing) {
         scene.frames = 0;
-        scene.last_frames = 0;
+        scene.lastFrames = 0;
     }
 }
 
@@ -123,19 +124,19 @@ void CarAecTraceCohJud(SreCarAecState* state)
     Scene& scene = stage.scene;
     const float coherence = stage.now.coherence.max;
     const float rise = coherence - stage.last.coherence.max;
-    const float below_envelope = stage.talk.coherence_envelope - coherence;
+    const float below_envelope = stage.talk.coherenceEnvelope - coherence;
     const bool envelope_is_known =
-        stage.talk.coherence_envelope > kHighEnvelope || stage.talk.coherence_envelope_frames > kEnvelopeKnownFrames;
+        stage.talk.coherenceEnvelope > kHighEnvelope || stage.talk.coherenceEnvelopeFrames > kEnvelopeKnownFrames;
     if (rise > kCoherenceJump) {
-        scene.jump_frames = kJumpFrames;
+        scene.jumpFrames = kJumpFrames;
     } else {
-        count_down(scene.jump_frames);
+        count_down(scene.jumpFrames);
     }
-    const bool jump_has_peaked = scene.jump_frames >= 2 && (rise < 0.0f || below_envelope < kNearEnvelope);
+    const bool jump_has_peaked = scene.jumpFrames >= 2 && (rise < 0.0f || below_envelope < kNearEnvelope);
     if ((envelope_is_known && below_envelope < kAtEnvelope) || jump_has_peaked) {
         scene.tracing = true;
     }
-    if (coherence < kLeastCoherence || !far_end_is_present(stage) || stage.talk.level_case == kNearEnd) {
+    if (coherence < kLeastCoherence || !far_end_is_present(stage) || stage.talk.trend == kTowardsNearTalk) {
         scene.tracing = false;
     }
 }
@@ -147,28 +148,27 @@ void CarAecSrAutosScene(SreCarAecState* state)
     scene.newest = static_cast<int16_t>((scene.newest + kSceneRingFrames - 1) % kSceneRingFrames);
     scene.ring[scene.newest] = coherence;
     count_up(scene.frames);
-    scene.running_max = std::max(scene.running_max, coherence);
-    scene.running_min = std::min(scene.running_min, coherence);
-    scene.largest_range = std::max(scene.largest_range, scene.running_max - scene.running_min);
+    scene.runningMax = std::max(scene.runningMax, coherence);
+    scene.runningMin = std::min(scene.runningMin, coherence);
+    scene.largestRange = std::max(scene.largestRange, scene.runningMax - scene.runningMin);
 }
 
 int32_t CarAecSrAutosSdd1Jud(const SreCarAecState* state)
 {
     const Scene& scene = state->nonlinear.scene;
-    const auto frames =
-        static_cast<int>(std::min<int64_t>(int64_t{scene.frames} + scene.last_frames, kSceneRingFrames));
+    const auto frames = static_cast<int>(std::min<int64_t>(int64_t{scene.frames} + scene.lastFrames, kSceneRingFrames));
     if (frames <= kLongStretchFrames) {
         return kCarAecNoSteadyHistory;
     }
-    Spread spread = spread_of_newest(scene, frames, std::max(scene.largest_range, scene.last_largest_range));
+    Spread spread = spread_of_newest(scene, frames, std::max(scene.largestRange, scene.lastLargestRange));
     spread.deviation /= static_cast<float>(frames);  // over two stretches the ranges decide
     return is_steady(spread) ? kSceneSteady : kCarAecNoSteadyHistory;
 }
 
 int32_t CarAecSrAutosSddJud(const SreCarAecState* state, int32_t stretch, int32_t history)
 {
-    const int restless = state->nonlinear.scene.restless_stretches;
-    if (restless >= kManyRestlessStretches || (restless > 0 && state->nonlinear.reverberation.degree > 0)) {
+    const int restless = state->nonlinear.scene.restlessStretches;
+    if (restless >= kManyRestlessStretches || (restless > 0 && state->nonlinear.reverb.degree != kDry)) {
         return kSceneRestless;
     }
     return restless == 0 && stretch == kSceneSteady && history == kSceneSteady ? kSceneSteady : kSceneUnknown;

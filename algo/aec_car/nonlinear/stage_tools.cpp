@@ -5,8 +5,6 @@
 namespace {
 
 constexpr float kNyquistLogDrop = 4.0f;  // the Nyquist bin is made up: 17 dB below its neighbour
-constexpr float kEventKeep = 0.98f;
-constexpr int kFftWorkFloats = 2 * car_aec::kFftLength + 24;
 
 }  // namespace
 
@@ -14,13 +12,13 @@ namespace car_aec {
 
 float power_to_db(float power)
 {
-    return 10.0f * approx::log10(std::max(power, kEpsilon));
+    return 10.0f * approx::log10(std::max(power, kTiny));
 }
 
 void log_power_of(const float* spectrum, float* log_power)
 {
     for (int k = 0; k < kBins; ++k) {
-        log_power[k] = approx::log(power_of(bin_at(spectrum, k)) + kEpsilon);
+        log_power[k] = approx::log(power_of(bin_at(spectrum, k)) + kTiny);
     }
 }
 
@@ -47,12 +45,11 @@ void rectify(float* spectrum, int n, SreCarAecCommon* common)
 
 void note_event(MarginEvent& event, Margins margins)
 {
+    UsualMargins& usual = event.usual;
     event.now = true;
-    count_up(event.frames);
-    begin_at(event.average.far_db, margins.far_db);
-    begin_at(event.average.removed_db, margins.removed_db);
-    event.average = {blended(event.average.far_db, margins.far_db, kEventKeep),
-                     blended(event.average.removed_db, margins.removed_db, kEventKeep)};
+    count_up(usual.frames);
+    usual.average = {next_usual_margin(usual.average.farDb, margins.farDb),
+                     next_usual_margin(usual.average.removedDb, margins.removedDb)};
 }
 
 }  // namespace car_aec

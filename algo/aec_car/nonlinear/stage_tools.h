@@ -18,11 +18,7 @@ struct Band {
 constexpr Band kWideBand = {16, 230};  // 500 Hz to 7.2 kHz
 constexpr Band kLowBand = {6, 76};     // 200 Hz to 2.4 kHz
 
-// What the residual's peak hold keeps of itself in a frame. The value is also a state.
-constexpr float kDryKeep = 0.6f;
-constexpr float kLeavingDryKeep = 0.7f;
-constexpr float kUsualKeep = 0.8f;
-constexpr float kReverberantKeep = 0.9f;
+constexpr int kFftWorkFloats = 2 * kFftLength + 24;
 
 constexpr float kJumpDb = 15.0f;  // a level so far above its track replaces it
 
@@ -49,6 +45,7 @@ inline int usable_bins(int32_t bins)
     return std::clamp(bins, 0, kBins);
 }
 
+// One after the other; aec_float sums in four lanes, which rounds differently.
 inline float band_sum(const float* values, Band band)
 {
     float sum = 0.0f;
@@ -60,23 +57,23 @@ inline float band_sum(const float* values, Band band)
 
 inline float band_level_db(const SreCarAecState& state, const float* power, Band band)
 {
-    return CarAecPow2dB(power, band.first, std::min(band.last, kBins - 1), state.window_length);
+    return CarAecPow2dB(power, band.first, std::min(band.last, kBins - 1), state.windowLen);
 }
 
 inline bool is_first_frame(const SreCarAecState& state)
 {
-    return state.frame_count == 1 || state.nonlinear.joining;
+    return state.frameCount == 1 || state.nonlinear.joining;
 }
 
 inline bool far_end_is_present(const CarAecNonlinearState& stage)
 {
-    return stage.now.far_db > stage.settings.far_present_db;
+    return stage.now.farDb > stage.settings.farPresentDb;
 }
 
 inline bool far_end_is_at_its_usual_level(const CarAecNonlinearState& stage)
 {
     constexpr float kRangeDb = 15.0f;  // to either side
-    return far_end_is_present(stage) && std::fabs(stage.now.far_db - stage.tracks.far_db) < kRangeDb;
+    return far_end_is_present(stage) && std::fabs(stage.now.farDb - stage.tracks.farDb) < kRangeDb;
 }
 
 float power_to_db(float power);

@@ -7,25 +7,12 @@ using namespace car_aec;
 
 namespace {
 
-constexpr float kSpectrumKeep = 0.9f;
+constexpr float kSpectrumMemory = 0.9f;
 
-// ---- The detector ----
-constexpr int32_t kSettlingFrames = 50;
-constexpr float kSettlingRate = 0.5f;  // at which the slow level rises
-constexpr float kSettledRate = 5e-4f;
-constexpr int kLongActivityFrames = 128;     // from here the rate doubles every 64 frames,
-constexpr int kEndlessActivityFrames = 320;  // up to here
-constexpr float kSlowDeadBandDb = 1.0f;
-constexpr float kSlowFallKeep = 0.1f;
-constexpr float kFastRiseKeep = 0.3f;
-constexpr float kFastDeadBandDb = 4.0f;
-constexpr float kFastFallKeep = 0.5f;
-constexpr int kCertainActivityFrames = 6;
-constexpr int kLongSilenceFrames = 150;
 constexpr int kFarActiveFrames = 11;
 
 // ---- Tracks ----
-constexpr float kSecondAverageKeep = 0.7f;
+constexpr float kSecondAverageMemory = 0.7f;
 constexpr float kFloorDropDb = 5.0f;
 constexpr Pace kNearSpeechPace = {0.9f, 0.995f};
 constexpr Pace kFarFloorPace = {0.999f, 0.9f};
@@ -43,40 +30,26 @@ constexpr int kOnsetQuietFrames = 10;
 constexpr int16_t kOnsetHoldFrames = 20;
 
 // ---- Coherences ----
-constexpr Band kMicCoherenceBand = {19, 133};  // 600 Hz to 4.2 kHz
-constexpr int kMicCoherenceWidth = 38;
-constexpr Band kLowCoherenceBand = {19, 38};
-constexpr Band kEchoCoherenceBand = {19, kBins - 1};
-constexpr int kEchoCoherenceWidth = 51;
-constexpr Band kCountedBand = {6, 242};
-constexpr float kCoherentBin = 0.4f;
-constexpr struct {
-    float coherence;
-    int bins;
-    int16_t hold_frames;
-} kCoherentHolds[] = {{0.25f, 40, 30}, {0.2f, 30, 20}, {0.15f, 20, 10}};
-
-float slow_rise_rate(int32_t frame_count, int active_frames)
-{
-    if (active_frames > kLongActivityFrames) {
-        return 1.0f / static_cast<float>(2048 >> (std::min(active_frames, kEndlessActivityFrames) / 64));
-    }
-    return frame_count <= kSettlingFrames ? kSettlingRate : kSettledRate;
-}
+constexpr Band kMicCoherenceBand = {19, 133};         // 600 Hz to 4.2 kHz
+constexpr int kMicCoherenceWidth = 38;                // bins
+constexpr Band kLowCoherenceBand = {19, 38};          // 600 to 1200 Hz
+constexpr Band kEchoCoherenceBand = {19, kBins - 1};  // from 600 Hz
+constexpr int kEchoCoherenceWidth = 51;               // bins
+constexpr Band kCountedBand = {6, 242};               // 200 Hz to 7.6 kHz
 
 void smooth_power(const float* spectrum, float* power, float* average)
 {
-    ZelvoSreCarAecAutoCorrelation(kSpectrumKeep, spectrum, power, average, kBins);
+    ZelvoSreCarAecAutoCorrelation(kSpectrumMemory, spectrum, power, average, kBins);
 }
 
 void smooth_cross(const float* a, const float* b, float* average)
 {
-    ZelvoSreCarAecCrossCorrelationA(1.0f - kSpectrumKeep, a, b, average, kBins);
+    ZelvoSreCarAecCrossCorrelationA(1.0f - kSpectrumMemory, a, b, average, kBins);
 }
 
 float coherence_at(int k, const float* cross_spectrum, const float* power_a, const float* power_b)
 {
-    return power_of(bin_at(cross_spectrum, k)) / std::max(power_a[k] * power_b[k], kEpsilon);
+    return power_of(bin_at(cross_spectrum, k)) / std::max(power_a[k] * power_b[k], kTiny);
 }
 
 // The largest and the smallest mean of `width` neighbours within the band.
@@ -97,46 +70,46 @@ void measure_levels(SreCarAecState& state, const float* mic, const float* refere
     FrameMeasures& now = state.nonlinear.now;
     float power[kBins];
     smooth_power(reference, power, spectra.reference);
-    now.far_db = band_level_db(state, power, kWideBand);
-    now.smoothed_far_db = band_level_db(state, spectra.reference, kWideBand);
+    now.farDb = band_level_db(state, power, kWideBand);
+    now.smoothedFarDb = band_level_db(state, spectra.reference, kWideBand);
     smooth_power(mic, power, spectra.mic);
-    now.mic_db = band_level_db(state, power, kWideBand);
+    now.micDb = band_level_db(state, power, kWideBand);
     smooth_power(out, power, spectra.out);
-    now.erle_db = now.mic_db - band_level_db(state, power, kWideBand);
-    now.out_low_db = band_level_db(state, power, kLowBand);
+    now.erleDb = now.micDb - band_level_db(state, power, kWideBand);
+    now.outLowDb = band_level_db(state, power, kLowBand);
 
     for (int k = 0; k < kBins; ++k) {
         power[k] = spectra.mic[k] - spectra.out[k];
     }
     const float smoothed_out_db = band_level_db(state, spectra.out, kWideBand);
-    now.margins = {now.smoothed_far_db - smoothed_out_db, band_level_db(state, power, kWideBand) - smoothed_out_db};
+    now.margins = {now.smoothedFarDb - smoothed_out_db, band_level_db(state, power, kWideBand) - smoothed_out_db};
 }
 
 void detect_activity(SreCarAecState& state)
 {
     CarAecNonlinearState& stage = state.nonlinear;
     Activity& activity = stage.activity;
-    activity.far_detected = CarAecVad(&state, &activity.far_detector, stage.now.far_db) != 0;
-    activity.mic_detected = CarAecVad(&state, &activity.mic_detector, stage.now.mic_db) != 0;
-    activity.far_active =
-        activity.far_detected && activity.far_detector.active_frames >= kFarActiveFrames && far_end_is_present(stage);
+    activity.farDetected = CarAecVad(&state, &activity.farDetector, stage.now.farDb) != 0;
+    activity.micDetected = CarAecVad(&state, &activity.micDetector, stage.now.micDb) != 0;
+    activity.farActive =
+        activity.farDetected && activity.farDetector.speechRun >= kFarActiveFrames && far_end_is_present(stage);
 }
 
 void track_near_end(SreCarAecState& state, float second_low_db)
 {
     CarAecNonlinearState& stage = state.nonlinear;
     LevelTracks& tracks = stage.tracks;
-    if (stage.activity.mic_detected) {
-        jump_up_to(tracks.near_speech_db, stage.now.mic_db);
-        tracks.near_speech_db = tracked(tracks.near_speech_db, stage.now.mic_db, kNearSpeechPace);
-        count_up(tracks.near_speech_frames);
-    } else if (state.frame_count > 1 && !stage.activity.out_far_above_noise) {
-        begin_at(tracks.mic_floor_db, stage.now.mic_db);
-        tracks.mic_floor_db = tracked(tracks.mic_floor_db, stage.now.mic_db, kFloorPace);
-        if (tracks.second_low_floor_db - second_low_db > kFloorDropDb) {
-            tracks.second_low_floor_db = second_low_db;
+    if (stage.activity.micDetected) {
+        jump_up_to(tracks.nearSpeechDb, stage.now.micDb);
+        tracks.nearSpeechDb = tracked(tracks.nearSpeechDb, stage.now.micDb, kNearSpeechPace);
+        count_up(tracks.nearSpeechFrames);
+    } else if (state.frameCount > 1 && !stage.activity.outFarAboveNoise) {
+        begin_at(tracks.micFloorDb, stage.now.micDb);
+        tracks.micFloorDb = tracked(tracks.micFloorDb, stage.now.micDb, kFloorPace);
+        if (tracks.secondLowFloorDb - second_low_db > kFloorDropDb) {
+            tracks.secondLowFloorDb = second_low_db;
         }
-        tracks.second_low_floor_db = tracked(tracks.second_low_floor_db, second_low_db, kFloorPace);
+        tracks.secondLowFloorDb = tracked(tracks.secondLowFloorDb, second_low_db, kFloorPace);
     }
 }
 
@@ -144,21 +117,21 @@ void track_levels(SreCarAecState& state, float second_low_db)
 {
     CarAecNonlinearState& stage = state.nonlinear;
     LevelTracks& tracks = stage.tracks;
-    tracks.second_low_average_db = blended(tracks.second_low_average_db, second_low_db, kSecondAverageKeep);
-    if (stage.now.far_db < stage.settings.far_active_db) {
+    tracks.secondLowAverageDb = blended(tracks.secondLowAverageDb, second_low_db, kSecondAverageMemory);
+    if (stage.now.farDb < stage.settings.farActiveDb) {
         track_near_end(state, second_low_db);
-        tracks.far_floor_db = tracked(tracks.far_floor_db, stage.now.far_db, kFarFloorPace);
+        tracks.farFloorDb = tracked(tracks.farFloorDb, stage.now.farDb, kFarFloorPace);
     }
-    if (stage.activity.far_active) {
-        jump_up_to(tracks.far_db, stage.now.far_db);
-        tracks.far_db = tracked(tracks.far_db, stage.now.far_db, kFarLevelPace);
+    if (stage.activity.farActive) {
+        jump_up_to(tracks.farDb, stage.now.farDb);
+        tracks.farDb = tracked(tracks.farDb, stage.now.farDb, kFarLevelPace);
     }
 }
 
 float noise_band_level_db(const SreCarAecState& state, const float* power)
 {
     const NonlinearSettings& settings = state.nonlinear.settings;
-    return band_level_db(state, power, {settings.noise_first_bin, settings.noise_last_bin});
+    return band_level_db(state, power, {settings.noiseFirstBin, settings.noiseLastBin});
 }
 
 void measure_limited_output(SreCarAecState& state)
@@ -166,67 +139,66 @@ void measure_limited_output(SreCarAecState& state)
     CarAecNonlinearState& stage = state.nonlinear;
     float power[kBins];
     for (int k = 0; k < kBins; ++k) {
-        power[k] = stage.spectra.out[k] * stage.gain_limit[k] * stage.gain_limit[k];
+        power[k] = stage.spectra.out[k] * stage.gainLimit[k] * stage.gainLimit[k];
     }
-    stage.now.limited_out_db = noise_band_level_db(state, power);
+    stage.now.limitedOutDb = noise_band_level_db(state, power);
 }
 
 bool frame_shows_noise(const CarAecNonlinearState& stage, float second_low_db)
 {
     const LevelTracks& tracks = stage.tracks;
-    const bool low_band_is_quiet = second_low_db < tracks.second_low_floor_db + kNearSilenceRangeDb ||
-                                   tracks.near_speech_frames <= kNearSpeechKnownFrames;
-    const bool near_end_is_quiet =
-        !stage.activity.mic_detected && low_band_is_quiet && !stage.activity.out_far_above_noise;
-    const bool estimate_is_too_high = stage.now.noise_db > stage.now.limited_out_db - kNoiseTooHighDb;
-    return stage.now.far_db < tracks.far_floor_db + kFarSilenceRangeDb && (near_end_is_quiet || estimate_is_too_high);
+    const bool low_band_is_quiet = second_low_db < tracks.secondLowFloorDb + kNearSilenceRangeDb ||
+                                   tracks.nearSpeechFrames <= kNearSpeechKnownFrames;
+    const bool near_end_is_quiet = !stage.activity.micDetected && low_band_is_quiet && !stage.activity.outFarAboveNoise;
+    const bool estimate_is_too_high = stage.now.noiseDb > stage.now.limitedOutDb - kNoiseTooHighDb;
+    return stage.now.farDb < tracks.farFloorDb + kFarSilenceRangeDb && (near_end_is_quiet || estimate_is_too_high);
 }
 
 void estimate_noise(SreCarAecState& state, const float* second_power, float second_low_db)
 {
     CarAecNonlinearState& stage = state.nonlinear;
     if (is_first_frame(state)) {
-        CarAudioAecMcra2Estimator(&state, &stage.noise, kCarAecNoiseSlow);
+        CarAudioAecMcra2Estimator(&state, &stage.noise, kSlowNoisePace);
     }
-    stage.now.noise_db = noise_band_level_db(state, stage.noise.estimate);
+    stage.now.noiseDb = noise_band_level_db(state, stage.noise.noisePsd.data());
     if (is_first_frame(state) || frame_shows_noise(stage, second_low_db)) {
         CarAudioAecMcra2GetNoiseEstimate(&state, &stage.noise, second_power);
-        stage.now.noise_db = noise_band_level_db(state, stage.noise.estimate);
+        stage.now.noiseDb = noise_band_level_db(state, stage.noise.noisePsd.data());
     }
 }
 
 void compare_output_with_noise(CarAecNonlinearState& stage)
 {
-    const float over_db = stage.now.limited_out_db - stage.now.noise_db;
-    stage.activity.out_far_above_noise = over_db > kFarAboveNoiseDb;
-    stage.activity.out_above_noise = over_db > kAboveNoiseDb || (stage.activity.out_above_noise && over_db >= 0.0f);
+    const float over_db = stage.now.limitedOutDb - stage.now.noiseDb;
+    stage.activity.outFarAboveNoise = over_db > kFarAboveNoiseDb;
+    stage.activity.outAboveNoise = over_db > kAboveNoiseDb || (stage.activity.outAboveNoise && over_db >= 0.0f);
 }
 
 void measure_mic_coherence(CarAecNonlinearState& stage, const float* mic, const float* reference)
 {
     NonlinearSpectra& spectra = stage.spectra;
-    smooth_cross(mic, reference, spectra.mic_by_reference);
+    smooth_cross(mic, reference, spectra.micByReference);
     float coherence[kBins];
     for (int k = 0; k < kBins; ++k) {
-        coherence[k] = coherence_at(k, spectra.mic_by_reference, spectra.mic, spectra.reference);
+        coherence[k] = coherence_at(k, spectra.micByReference, spectra.mic, spectra.reference);
     }
     stage.now.coherence = range_of_means(coherence, kMicCoherenceBand, kMicCoherenceWidth);
-    stage.now.low_coherence =
+    stage.now.lowCoherence =
         band_sum(coherence, kLowCoherenceBand) / (kLowCoherenceBand.last - kLowCoherenceBand.first + 1);
 }
 
 void hold_after_far_onset(CarAecNonlinearState& stage)
 {
     Activity& activity = stage.activity;
-    count_down(activity.onset_hold_frames);
-    if (stage.now.far_db < stage.settings.far_active_db) {
-        count_up(activity.far_quiet_frames);
+    count_down(activity.onsetHoldFrames);
+    if (stage.now.farDb < stage.settings.farActiveDb) {
+        count_up(activity.farQuietFrames);
         return;
     }
-    if (activity.far_quiet_frames > kOnsetQuietFrames) {
-        activity.onset_hold_frames = kOnsetHoldFrames;
+    if (activity.farQuietFrames > kOnsetQuietFrames) {
+        activity.onsetHoldFrames = kOnsetHoldFrames;
     }
-    activity.far_quiet_frames = 0;
+    activity.farQuietFrames = 0;
 }
 
 // Echo is left where the filters changed the microphone and the output still resembles
@@ -236,64 +208,35 @@ void weigh_residual(NonlinearSpectra& spectra, const float* mic, const float* se
 {
     float echo_power[kBins];
     smooth_power(echo, echo_power, spectra.echo);
-    smooth_cross(out, echo, spectra.out_by_echo);
-    smooth_cross(mic, second, spectra.mic_by_second);
+    smooth_cross(out, echo, spectra.outByEcho);
+    smooth_cross(mic, second, spectra.micBySecond);
     for (int k = 0; k < kBins; ++k) {
-        const float like_echo = std::min(coherence_at(k, spectra.out_by_echo, spectra.echo, spectra.out), 1.0f);
-        const float unchanged = std::min(coherence_at(k, spectra.mic_by_second, spectra.mic, spectra.second), 1.0f);
-        spectra.out_echo_coherence[k] = like_echo;
-        spectra.residual_weight[k] = (1.0f - unchanged) * like_echo;
+        const float like_echo = std::min(coherence_at(k, spectra.outByEcho, spectra.echo, spectra.out), 1.0f);
+        const float unchanged = std::min(coherence_at(k, spectra.micBySecond, spectra.mic, spectra.second), 1.0f);
+        spectra.outEchoCoherence[k] = like_echo;
+        spectra.residualWeight[k] = (1.0f - unchanged) * like_echo;
     }
 }
 
 void hold_while_coherent(CarAecNonlinearState& stage)
 {
-    const float* const coherence = stage.spectra.out_echo_coherence;
-    stage.now.out_echo_coherence = range_of_means(coherence, kEchoCoherenceBand, kEchoCoherenceWidth).max;
+    const float* const coherence = stage.spectra.outEchoCoherence;
+    stage.now.outEchoCoherence = range_of_means(coherence, kEchoCoherenceBand, kEchoCoherenceWidth).max;
     const auto coherent_bins = std::count_if(coherence + kCountedBand.first, coherence + kCountedBand.last + 1,
-                                             [](float value) { return value > kCoherentBin; });
-    int16_t& hold_frames = stage.activity.coherent_hold_frames;
+                                             [](float value) { return value > kResemblingBin; });
+    int16_t& hold_frames = stage.activity.coherentHoldFrames;
     count_down(hold_frames);
-    for (const auto& rule : kCoherentHolds) {
-        if (stage.now.out_echo_coherence > rule.coherence || coherent_bins > rule.bins) {
-            hold_frames = std::max(hold_frames, rule.hold_frames);
-        }
-    }
+    const int least_frames = resemblance_hold_frames(stage.now.outEchoCoherence, static_cast<int>(coherent_bins));
+    hold_frames = std::max(hold_frames, static_cast<int16_t>(least_frames));
 }
 
 }  // namespace
 
 extern "C" {
 
-int32_t CarAecVad(const SreCarAecState* state, CarAecVadState* detector, float level_db)
+int32_t CarAecVad(const SreCarAecState* state, AecVadState* detector, float level_db)
 {
-    if (level_db > detector->slow_db + kSlowDeadBandDb) {
-        const float rate = slow_rise_rate(state->frame_count, detector->active_frames);
-        detector->slow_db = (1.0f - rate) * detector->slow_db + rate * level_db;
-    } else if (level_db < detector->slow_db) {
-        detector->slow_db = blended(detector->slow_db, level_db, kSlowFallKeep);
-    }
-    if (level_db > detector->fast_db) {
-        detector->fast_db = blended(detector->fast_db, level_db, kFastRiseKeep);
-    } else if (level_db < detector->fast_db - kFastDeadBandDb) {
-        detector->fast_db = blended(detector->fast_db, level_db, kFastFallKeep);
-    }
-
-    if (detector->fast_db - detector->slow_db > detector->onset_threshold_db &&
-        level_db - detector->slow_db > detector->level_threshold_db) {
-        detector->inactive_frames = 0;
-        count_up(detector->active_frames);
-        if (detector->active_frames > kCertainActivityFrames) {
-            detector->hang_frames = 0;
-        }
-        return 1;
-    }
-    detector->active_frames = 0;
-    count_up(detector->inactive_frames);
-    if (detector->inactive_frames > kLongSilenceFrames) {
-        detector->hang_frames = detector->inactive_frames;
-    }
-    return 0;
+    return detect_voice(*detector, level_db, state->frameCount);
 }
 
 void CarAecCoefficient(SreCarAecState* state, const float* mic, const float* reference, const float* second,
@@ -301,7 +244,7 @@ void CarAecCoefficient(SreCarAecState* state, const float* mic, const float* ref
 {
     CarAecNonlinearState& stage = state->nonlinear;
     // The linear stage counts two frames in 16 ms, so this one may never see frame 1.
-    stage.joining = stage.noise.window_frames == 0;
+    stage.joining = stage.noise.initFrames == 0;
 
     float second_power[kBins];
     smooth_power(second, second_power, stage.spectra.second);

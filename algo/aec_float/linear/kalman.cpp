@@ -39,7 +39,7 @@ void fill_split(const AecKalmanRecord& kalman, float low, float high, PerBinWith
 void choose_bins(const AecKalmanRecord& kalman, const int8_t* flags, Update& update)
 {
     std::copy_n(flags, update.bins, update.share.begin());
-    if (kalman.mode == 1) {
+    if (kalman.mode == kAllBinsAdapt) {
         std::fill_n(update.share.begin(), kalman.binCount, 1.0f);
     }
 }
@@ -47,7 +47,7 @@ void choose_bins(const AecKalmanRecord& kalman, const int8_t* flags, Update& upd
 void smooth_error_power(AecKalmanRecord& kalman, const float* error_power, const Update& update)
 {
     const bool first = kalman.frameCount == 1;
-    const bool everywhere = kalman.mode == 1;
+    const bool everywhere = kalman.mode == kAllBinsAdapt;
     const float rate = kalman.smoothA;
     for (int k = 0; k < update.bins; ++k) {
         const float share = update.share[k];
@@ -165,9 +165,7 @@ void AudioVqeAecFilterUpdateKlm(AecKalmanRecord* kalman, const float* error, flo
 void AudioVqeAecKalmanFilter(AecKalmanRecord* kalman, const float* input, float* error, const int8_t* flags, int16_t,
                              int32_t)
 {
-    if (kalman->frameCount < kLastFrameCount) {
-        ++kalman->frameCount;
-    }
+    count_up(kalman->frameCount, kLastFrameCount);
     Spectrum echo;
     PerBinWithTop error_power;
     AudioVqeAecFilter2(kalman, input, echo.data(), error, kalman->coef, kalman->binCount);

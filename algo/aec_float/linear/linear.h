@@ -26,6 +26,9 @@ constexpr int kMaxStages = 2;
 constexpr int kMaxStagePartitions = 30;
 constexpr int kMaxPartitions = kMaxStages * kMaxStagePartitions;  // of one kind of filter and one microphone
 
+// A Kalman filter's mode. In any other, each bin adapts as far as its flag says.
+constexpr int16_t kAllBinsAdapt = 1;
+
 struct Partitions {
     int16_t partCount;
     int16_t fixedDelay;                     // frames, added to every partDelay
@@ -58,7 +61,7 @@ struct AecNlmsRecord : aec_float::Partitions {
 
 struct AecKalmanRecord : aec_float::Partitions {
     int16_t binCount;
-    int16_t mode;  // 1: all bins adapt; else each as far as its flag says
+    int16_t mode;  // kAllBinsAdapt
     int32_t frameCount;
     float smoothA;     // weight of the new error power in errPsd
     float alpha;       // the filter aims at alpha times its input
@@ -133,7 +136,7 @@ TALKWELL_API void AudioVqeAecFilterUpdateNlms(AecNlmsRecord* nlms, const float* 
 // ---- Kalman (kalman.cpp) ----
 
 // One step: the a-priori error, the update, and a fresh start if the filter has run away.
-//   flags   binCount + 1 weights, 0 or 1; in mode 1 only that of the top bin counts
+//   flags   binCount + 1 weights, 0 or 1; with kAllBinsAdapt only that of the top bin counts
 TALKWELL_API void AudioVqeAecKalmanFilter(AecKalmanRecord* kalman, const float* input, float* error,
                                           const int8_t* flags, int16_t count, int32_t ring_length);
 TALKWELL_API void AudioVqeAecFilterUpdateKlm(AecKalmanRecord* kalman, const float* error, float* error_power,

@@ -83,7 +83,7 @@ void AudioVqeAecKalmanInit(const AudioVqeAecState* state, AecKalmanRecord* kalma
     kalman->binCount = state->binCount;
     kalman->partCount = partitions;
     kalman->fixedDelay = state->refDelayFrames;
-    kalman->mode = 1;
+    kalman->mode = kAllBinsAdapt;
     kalman->coefStride = kalman->covStride = spectrum_floats(*state);
     kalman->smoothA = kErrorPsdRate;
     kalman->alpha = 1.0f;

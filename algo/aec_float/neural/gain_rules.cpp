@@ -8,17 +8,15 @@
 #include "algo/aec_float/neural/suppressor_state.h"
 
 using namespace aec_float;
+using namespace ai_res;
 
 namespace {
-
-constexpr int kTopHz = 8000;
 
 // ---- The far end's level ----
 constexpr int kLevelFromHz = 250;
 constexpr int kLevelToHz = 3600;
 constexpr float kJumpDb = 15.0f;
-constexpr float kRiseMemory = 0.6f;
-constexpr float kFallMemory = 0.99f;
+constexpr Pace kLevelPace = {0.6f, 0.99f};
 constexpr float kAudibleDb = 30.0f;
 
 // ---- The post gain ----
@@ -35,11 +33,11 @@ void weigh_coherences(SreCarAecSuppressionGains& car, int bins)
 {
     for (int k = 0; k < std::max(bins, (kCarBands - 1) * kCarBandBins); ++k) {
         const int band = k / kCarBandBins;
-        car.error_coherence[k] = std::min(car.error_coherence[k] * car.factors[band], 1.0f);
-        car.mic_coherence[k] = std::min(car.mic_coherence[k] * car.factors[kCarBands + band], 1.0f);
+        car.errorCoherence[k] = std::min(car.errorCoherence[k] * car.factors[band], 1.0f);
+        car.micCoherence[k] = std::min(car.micCoherence[k] * car.factors[kCarBands + band], 1.0f);
     }
     for (int k = 0; k < bins; ++k) {
-        car.combined_gain[k] = (1.0f - car.error_coherence[k]) * (1.0f - car.mic_coherence[k]);
+        car.combinedGain[k] = (1.0f - car.errorCoherence[k]) * (1.0f - car.micCoherence[k]);
     }
 }
 
@@ -71,7 +69,7 @@ void AudioVqeAiResSwitch(AudioVqeAiResNlpState* nlp)
 {
     const float level = nlp->refLevelDb;
     const float smooth = level - nlp->refLevelSmoothDb > kJumpDb ? level : nlp->refLevelSmoothDb;
-    nlp->refLevelSmoothDb = blended(smooth, level, level > smooth ? kRiseMemory : kFallMemory);
+    nlp->refLevelSmoothDb = tracked(smooth, level, kLevelPace);
     nlp->gainOn = nlp->refLevelSmoothDb >= kAudibleDb;
 }
 
@@ -110,9 +108,9 @@ void AudioVqeVoiceAiResNlp(AudioVqeAiResNet* net, AudioVqeAiResNlpState* nlp, co
 void AudioVqeAiresGainFMP(AudioVqeAiResNet* net, SreCarAecState* car)
 {
     // Outside a car the canceller's state has never been set up.
-    const bool counted = car != nullptr && car->bin_count >= 1 && car->bin_count <= car_aec::kBins;
-    const int bins = counted ? car->bin_count : car_aec::kBins;
-    if (car != nullptr && car->suppression.nlp_on == 1) {
+    const bool counted = car != nullptr && car->binCount >= 1 && car->binCount <= car_aec::kBins;
+    const int bins = counted ? car->binCount : car_aec::kBins;
+    if (car != nullptr && car->suppression.nlpOn == 1) {
         weigh_coherences(car->suppression, bins);
     }
     AudioVqeAiresHighFreqProc(net->gains, bins);

@@ -20,6 +20,7 @@ using namespace ai_res;
 
 namespace {
 
+// As AudioVqeActivation takes them.
 enum Activation : int32_t { kLinear = -1, kSigmoid = 0, kTanh = 2, kLeakyRectifier = 3 };
 
 constexpr float kLeak = 0.01f;

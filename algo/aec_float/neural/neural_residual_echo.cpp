@@ -8,6 +8,8 @@
 #include "algo/common/checks.h"
 #include "algo/common/rules.h"
 
+using namespace ai_res;
+
 namespace {
 
 constexpr uint32_t kStateBytes = 4616;  // callers lay out their memory by it
@@ -15,6 +17,9 @@ static_assert(sizeof(AudioVqeAiResState) <= kStateBytes);
 
 constexpr uint32_t kInitialisedTag = 0x41474349;
 constexpr uint32_t kParamsSetTag = 0x41474351;
+
+constexpr int kLargestFactor = 10000;
+constexpr int kLargestFactorD = 30000;
 
 // The scratch, in floats.
 constexpr int kMicFeaturesAt = 0;
@@ -134,11 +139,8 @@ void AudioVqeVoiceAiResSetParamNlp(AudioVqeAiResNlpState* nlp, const AudioVqeAiR
 
 int32_t AudioVqeVoiceAiResInit(AudioVqeAiResState* state, int32_t channels, int32_t fft_size, int32_t rate)
 {
-    if (state == nullptr) {
-        return kAiResInitNoState;
-    }
-    if (misaligned(state, 8)) {
-        return kAiResInitStateMisaligned;
+    if (const int32_t error = pointer_code(state, kAiResInitNoState, kAiResInitStateMisaligned); error != 0) {
+        return error;
     }
     std::memset(static_cast<void*>(state), 0, kStateBytes);
     state->net = &state->network;
@@ -179,16 +181,15 @@ int32_t AudioVqeAiResCheckParams(const AudioVqeAiResParams* params)
 
 int32_t AudioVqeAiResNlpCheckParams(const AudioVqeAiResParams* params)
 {
-    const auto beyond = [](int factor, int largest) { return factor < 1 || factor > largest; };
     return first_failure({
         {params->nlpLowHz > params->nlpHighHz, kAiResBandReversed},
-        {params->nlpHighHz > 8000, kAiResBandTooHigh},
+        {params->nlpHighHz > kTopHz, kAiResBandTooHigh},
         {params->spareSwitch > 1, kAiResBadSpareSwitch},
-        {beyond(params->factorA, 10000), kAiResBadFactorA},
-        {beyond(params->factorB, 10000), kAiResBadFactorB},
-        {beyond(params->depthFactor, 10000), kAiResBadDepthFactor},
-        {beyond(params->factorC, 10000), kAiResBadFactorC},
-        {beyond(params->factorD, 30000), kAiResBadFactorD},
+        {outside(params->factorA, 1, kLargestFactor), kAiResBadFactorA},
+        {outside(params->factorB, 1, kLargestFactor), kAiResBadFactorB},
+        {outside(params->depthFactor, 1, kLargestFactor), kAiResBadDepthFactor},
+        {outside(params->factorC, 1, kLargestFactor), kAiResBadFactorC},
+        {outside(params->factorD, 1, kLargestFactorD), kAiResBadFactorD},
     });
 }
 

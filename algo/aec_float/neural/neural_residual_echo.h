@@ -23,16 +23,17 @@ constexpr int kAiResWeightCount = 210753;  // floats in voip_aires.prm
 constexpr int kAiResScratchFloats = 10682;
 constexpr int kAiResGains = 257;  // the file ends with the last layer's bias for each
 
-// Only the first three switches act; the rest is checked and stored.
+// Only the first three switches act. The rest is checked and stored, and has no effect:
+// that is why the factors go by letters.
 struct AudioVqeAiResParams {
     uint8_t nlpOn;       // 1: watch the far end; 0: always apply the network's gains as they are
     uint8_t forceGain;   // 1: apply them also while the far end is quiet
     uint8_t postGainOn;  // 1: square them where the voice band is mostly shut
-    uint8_t depthOn;     // 0
+    uint8_t depthOn;     // must be 0
     uint8_t reservedSwitches[4];
-    uint16_t nlpLowHz;
-    uint16_t nlpHighHz;  // nlpLowHz .. 8000
-    uint8_t spareValue;
+    uint16_t nlpLowHz;     // 0 .. nlpHighHz
+    uint16_t nlpHighHz;    // nlpLowHz .. 8000
+    uint8_t spareValue;    // any
     uint8_t spareSwitch;   // 0, 1
     uint16_t factorA;      // 1 .. 10000, thousandths
     uint16_t factorB;      // 1 .. 10000, thousandths

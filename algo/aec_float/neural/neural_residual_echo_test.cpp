@@ -201,8 +201,8 @@ TEST_F(NeuralResidualEcho, DeepensTheGainsWhereTheVoiceBandIsShut)
     start(512);
     const auto car = std::make_unique<SreCarAecState>();  // never set up: no bin count
     SreCarAecSuppressionGains& arrays = car->suppression;
-    std::ranges::fill(arrays.error_coherence, 0.5f);
-    std::ranges::fill(arrays.mic_coherence, 0.5f);
+    std::ranges::fill(arrays.errorCoherence, 0.5f);
+    std::ranges::fill(arrays.micCoherence, 0.5f);
     std::ranges::fill(arrays.factors, 1.0f);
     arrays.factors[1] = 3.0f;
     arrays.factors[15] = 0.5f;
@@ -210,10 +210,10 @@ TEST_F(NeuralResidualEcho, DeepensTheGainsWhereTheVoiceBandIsShut)
     std::fill(gains + 19, gains + 76, 0.01f);
     AudioVqeAiresGainFMP(state->net, car.get());
     EXPECT_EQ(std::count(gains, gains + kAiResGains, 0.0f), 256 - 76);
-    EXPECT_EQ(arrays.error_coherence[32], 0.5f);
-    arrays.nlp_on = 1;
+    EXPECT_EQ(arrays.errorCoherence[32], 0.5f);
+    arrays.nlpOn = 1;
     AudioVqeAiresGainFMP(state->net, car.get());
-    EXPECT_EQ(std::tuple(arrays.combined_gain[31], arrays.combined_gain[32], arrays.combined_gain[255]),
+    EXPECT_EQ(std::tuple(arrays.combinedGain[31], arrays.combinedGain[32], arrays.combinedGain[255]),
               std::tuple(0.25f, 0.0f, 0.375f));
 }
 

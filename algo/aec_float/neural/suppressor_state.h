@@ -8,7 +8,8 @@
 
 namespace ai_res {
 
-constexpr int kUnits = 64;  // of every hidden layer
+constexpr int kTopHz = 8000;  // of the highest gain
+constexpr int kUnits = 64;    // of every hidden layer
 
 enum GruLayer { kReferenceGru, kMicrophoneGru, kOutputGru, kGruLayers };
 enum DenseLayer { kReferenceDense, kMicrophoneDense, kQueryDense, kJoinDense, kOutputDense, kDenseLayers };
@@ -23,8 +24,8 @@ struct AudioVqeAiResGruState {
     int32_t activation;  // of the gates, as AudioVqeActivation takes it
     int32_t inputs;
     int32_t units;
-    const float*
-        gateWeights;  // rows of the reset gate, then of the update gate; columns of the input, then of `hidden`
+    // Rows of the reset gate, then of the update gate; columns of the input, then of `hidden`.
+    const float* gateWeights;
     const float* gateBias;
     const float* inputWeights;  // of the candidate
     const float* inputBias;

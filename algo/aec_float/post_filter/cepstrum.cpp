@@ -8,19 +8,13 @@
 
 using namespace aec_float;
 
-constinit const float AUDIO_VQE_AEC_CEP[16] = {0.0f, 0.0f, 0.0f, 0.0f,  0.0f, 0.0f,  0.1f,  0.4f,
-                                               0.6f, 0.8f, 0.8f, 0.85f, 0.9f, 0.95f, 0.95f, 0.997f};
+constinit const std::array<float, 16> AUDIO_VQE_AEC_CEP = kCepstrumMemories;
 
 namespace {
 
 constexpr int kHighestPitchHz = 400;
 constexpr int kLowestPitchHz = 70;
 constexpr float kTopBinDrop = 4.0f;  // ln of power: the missing top bin, below its neighbour
-
-float memory_of(int quefrency)
-{
-    return AUDIO_VQE_AEC_CEP[std::min<int>(quefrency, std::ssize(AUDIO_VQE_AEC_CEP) - 1)];
-}
 
 PerBin log_power_of(const float* spectrum, int16_t bins)
 {
@@ -66,7 +60,7 @@ void smooth_low_band(AudioVqeAecState& state, const PerBin& log_power, const flo
     Spectrum emphasised;
     for (int q = 0; q < bins; ++q) {
         const float now = plain[q];
-        const float smooth = smoothed(g.cepSmoothLow[q], now, memory_of(q));
+        const float smooth = smoothed(g.cepSmoothLow[q], now, cepstrum_memory(q));
         const bool peak = q >= g.cepLen && now > g.cepThrA;
         g.cepSmoothLow[q] = peak ? 0.0f : smooth;
         plain[q] = peak ? now : smooth;
@@ -83,7 +77,7 @@ void smooth_high_band(AudioVqeAecState& state, const PerBin& log_power, const fl
     PerBin& smooth = state.gains.cepSmoothFull;
     Spectrum cepstrum = cepstrum_of(state.fft, log_power);
     for (int q = 0; q < bins; ++q) {
-        smooth[q] = cepstrum[q] = smoothed(smooth[q], cepstrum[q], memory_of(q / 2));
+        smooth[q] = cepstrum[q] = smoothed(smooth[q], cepstrum[q], cepstrum_memory(q / 2));
     }
     take_snr(state.fft, cepstrum, residual, bins / 2, bins, snr);
 }

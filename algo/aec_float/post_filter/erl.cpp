@@ -9,29 +9,9 @@ using namespace aec_float;
 
 namespace {
 
-constexpr float kLeastRatio = 1e-5f;
-constexpr int kKnownFrames = 10;
-constexpr float kSurelyEchoDb = -30.0f;  // level of erlMic, until it is known
-
-constexpr float kFrozen = 1.0f;
-constexpr float kCautiousMemory = 0.98f;
-constexpr float kUsualMemory = 0.9f;
-constexpr float kQuickMemory = 0.6f;
-constexpr float kSuspectRiseDb = 3.0f;  // of erlOut: may be the near talker
-constexpr float kNearTalkRiseDb = 5.0f;
-
 constexpr float kFirstBandFactors[kErlBands] = {1.0f, 1.0f, 2.0f, 3.0f};
 constexpr float kFarBelowSpeechDb = 10.0f;
-constexpr float kBandRiseMemory = 0.9f;
-constexpr float kBandFallMemory = 0.99f;
-constexpr float kHarmlessEchoDb = 35.0f;
-constexpr float kFactorPerDb = 0.2f;
-
-// In 400 to 2000 Hz.
-struct RatioLevels {
-    float learntMicDb, micDb;
-    float learntOutDb, outDb;
-};
+constexpr Pace kBandPace = {0.9f, 0.99f};
 
 void measure_ratio(const PerBin& power, const PerBin& noise, const PerBin& cause, int bins, PerBin& ratio)
 {
@@ -40,35 +20,26 @@ void measure_ratio(const PerBin& power, const PerBin& noise, const PerBin& cause
     }
 }
 
-// A near talker could only add to the microphone.
-bool microphone_is_too_quiet_for_near_talk(const AudioVqeAecState& state, const RatioLevels& levels)
+bool microphone_is_all_echo(const AudioVqeAecState& state, const RatioLevels& levels)
 {
     const Features& f = state.features;
-    const float expected_db = state.residual.erlCount >= kKnownFrames ? levels.learntMicDb : kSurelyEchoDb;
-    return levels.micDb < expected_db && (f.highSnr == 0 || f.nearVad == 0) && far_end_is_audible(f);
+    const bool strong_talker = f.highSnr != 0 && f.nearVad != 0;
+    return too_quiet_for_near_talk(levels, state.residual.erlCount) && !strong_talker && far_end_is_audible(f);
 }
 
 float choose_memory(const AudioVqeAecState& state, const RatioLevels& levels)
 {
     const Features& f = state.features;
-    const int learnt_frames = state.residual.erlCount;
     if (f.snrState == 0) {
-        return kFrozen;
+        return kFrozenRatioMemory;
     }
     if (state.talk.outDurState == kOutputIsEcho && far_end_is_audible(f) && f.farOnsetHang == 0) {
-        return kQuickMemory;
+        return kQuickRatioMemory;
     }
     if (state.verdicts.dtMain == 0 || !far_end_at_speech_level(f)) {
-        return kFrozen;
+        return kFrozenRatioMemory;
     }
-    if (learnt_frames <= kKnownFrames) {
-        return learnt_frames == 0 ? 0.0f : kUsualMemory;
-    }
-    if (levels.micDb < levels.learntMicDb) {
-        return kQuickMemory;
-    }
-    const float rise_db = levels.outDb - levels.learntOutDb;
-    return rise_db > kNearTalkRiseDb ? kFrozen : rise_db > kSuspectRiseDb ? kCautiousMemory : kUsualMemory;
+    return wary_ratio_memory(levels, state.residual.erlCount);
 }
 
 bool far_end_talks_alone_and_loudly(const AudioVqeAecState& state)
@@ -93,11 +64,11 @@ void AecErlUpdate(AudioVqeAecState* state)
     const auto db = [&](const PerBin& ratio) { return level_db(*state, ratio, hz.bin400, hz.bin2000); };
     const RatioLevels levels = {db(r.erlMic), db(mic_ratio), db(r.erlOut), db(out_ratio)};
 
-    if (microphone_is_too_quiet_for_near_talk(*state, levels)) {
+    if (microphone_is_all_echo(*state, levels)) {
         state->verdicts.dtMain = 1;
     }
     const float memory = choose_memory(*state, levels);
-    if (memory == kFrozen) {
+    if (memory == kFrozenRatioMemory) {
         return;
     }
     count_up(r.erlCount);
@@ -115,13 +86,11 @@ void AecErlThAfla(AudioVqeAecState* state, const float* echo_power, const float*
     const int first = band == 0 ? hz.bin1200 : last_bins[band - 1] + 1;
     float& tracker = state->residual.erlThrTrack[band];
     if (AecPow2dB(far_power, first, last_bins[band], state->winLen) > state->features.farActiveThr) {
-        const float echo_db = AecPow2dB(echo_power, first, last_bins[band], state->winLen);
-        tracker = blended(tracker, echo_db, echo_db > tracker ? kBandRiseMemory : kBandFallMemory);
+        tracker = tracked(tracker, AecPow2dB(echo_power, first, last_bins[band], state->winLen), kBandPace);
     }
-    state->residual.erlThr[band] = std::max(kFactorPerDb * (tracker - kHarmlessEchoDb), 1.0f);
+    state->residual.erlThr[band] = band_factor(tracker);
 }
 
-// The louder the echo that a band is used to leave, the more its estimate is raised.
 void AecErlTh(AudioVqeAecState* state, const float* far_power)
 {
     const Features& f = state->features;

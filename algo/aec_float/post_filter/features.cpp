@@ -23,22 +23,12 @@ constexpr int kFarActiveFrames = 11;
 constexpr int kPauseBeforeOnsetFrames = 11;
 constexpr int16_t kOnsetFrames = 20;
 
-constexpr int16_t kSlowNoiseProfile = 2;
 constexpr float kFarNearItsNoiseDb = 5.0f;
 constexpr float kNearItsFloorDb = 15.0f;
 constexpr int kKnownNearTalkerFrames = 21;
 constexpr float kOutputAtNoiseDb = 2.0f;
 constexpr float kHighSnrDb = 24.0f;
 constexpr float kAboveNoiseDb = 5.0f;
-
-// The more the output resembles the echo estimate, the longer that is remembered.
-struct Resemblance {
-    float windowMean;  // the best window's coherence is above this,
-    int bins;          // or more than so many bins are above kResemblingBin
-    uint16_t holdFrames;
-};
-constexpr Resemblance kResemblances[] = {{0.25f, 40, 30}, {0.2f, 30, 20}, {0.15f, 20, 10}};
-constexpr float kResemblingBin = 0.4f;
 
 float tracked_speech(float tracker, float level, Pace pace)
 {
@@ -50,7 +40,8 @@ struct WindowMeans {
     float highest;
 };
 
-// Over all windows of `width` bins that begin at first_start to last_start.
+// Over all windows of `width` bins that begin at first_start to last_start. The car canceller
+// slides a single-precision sum instead, which rounds differently.
 WindowMeans window_means(const PerBin& values, int first_start, int last_start, int width)
 {
     double sum = 0;
@@ -142,7 +133,7 @@ void estimate_noise(AudioVqeAecState& state, const PerBin& a_priori_power, float
 {
     Features& f = state.features;
     if (post_filter_begins(state)) {
-        AudioAecMcra2Estimator(&state, &f.noiseMcra, kSlowNoiseProfile);
+        AudioAecMcra2Estimator(&state, &f.noiseMcra, kSlowNoisePace);
         AudioAecMcra2GetNoiseEstimate(&state, &f.noiseMcra, a_priori_power.data());
     }
     f.noiseDb = level_db(state, f.noiseMcra.noisePsd, f.noiseBandLo, f.noiseBandHi);
@@ -212,11 +203,7 @@ void hold_resemblance(Features& f, const FreqDict& hz)
     const auto bins = std::count_if(&f.cohEY[hz.bin100], &f.cohEY[hz.bin3800],
                                     [](float coherence) { return coherence > kResemblingBin; });
     count_down(f.cohEYHang);
-    for (const Resemblance& grade : kResemblances) {
-        if (best > grade.windowMean || bins > grade.bins) {
-            f.cohEYHang = std::max(f.cohEYHang, grade.holdFrames);
-        }
-    }
+    f.cohEYHang = std::max(f.cohEYHang, static_cast<uint16_t>(resemblance_hold_frames(best, static_cast<int>(bins))));
 }
 
 }  // namespace

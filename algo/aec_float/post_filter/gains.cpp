@@ -15,7 +15,6 @@ using namespace aec_float;
 namespace {
 
 constexpr float kRegeneratedShare = 0.8f;
-constexpr float kShutGain = 0.05f;
 constexpr int kHighBandSquarings = 4;  // the 16th power
 
 void refine_by_decision(AudioVqeAecState& state, const float* residual, const float* source, const float* out,
@@ -102,29 +101,9 @@ void AecHarmonicRestore(AudioVqeAecState* state, float* snr, const float* source
     }
 }
 
-// Where most of 300 to 1200 Hz is shut, and a quarter of it in one piece, nobody talks:
-// what the gains let pass above that is echo too.
 void AecHighFreqProc(const AudioVqeAecState* state, float* gains, int16_t count)
 {
-    const int first = state->freqDict.bin300;
-    const int last = state->freqDict.bin1200;
-    const int long_run = (last - first + 1 + 2) / 4;
-    int shut = 0;
-    int run = 0;
-    int cut = count - 1;
-    for (int k = first; k <= last; ++k) {
-        if (gains[k] < kShutGain) {
-            ++shut;
-            ++run;
-        } else if (run < long_run) {
-            run = 0;
-        } else {
-            cut = k;
-        }
-    }
-    if (shut > last / 2 && run > long_run) {
-        std::fill(gains + std::min(cut, last), gains + count, 0.0f);
-    }
+    cut_above_shut_voice(gains, state->freqDict.bin300, state->freqDict.bin1200, count);
 }
 
 void AudioAecAdjustSignal(const AudioVqeAecState* state, const float* in, float* out, const float* power,

@@ -58,7 +58,7 @@ extern "C" {
 // 1 while the level stands out from its floor.
 TALKWELL_API int16_t AecVad(const AudioVqeAecState* state, AecVadState* vad, float level_db);
 TALKWELL_API int16_t AudioVqeAecVad(AecVadState* vad, float level_db);  // counts its own frames
-//   type   0 and 1 follow the noise within a second, 2 within several
+//   type   a NoisePace
 TALKWELL_API void AudioAecMcra2Estimator(const AudioVqeAecState* state, AecMcra2State* mcra, int16_t type);
 TALKWELL_API void AudioAecMcra2GetNoiseEstimate(const AudioVqeAecState* state, AecMcra2State* mcra, const float* power);
 
@@ -143,7 +143,7 @@ TALKWELL_API void AudioAecAdjustSignal(const AudioVqeAecState* state, const floa
 // ---- cepstrum.cpp ----
 
 // The memory of each quefrency; higher ones have that of the last.
-extern TALKWELL_API const float AUDIO_VQE_AEC_CEP[16];
+extern TALKWELL_API const std::array<float, 16> AUDIO_VQE_AEC_CEP;
 
 TALKWELL_API void AecSearchPitch(AudioVqeAecState* state, const float* spectrum);
 TALKWELL_API void AecCepstralPrioriSnrOrsa(AudioVqeAecState* state, float* snr, const float* source,

@@ -9,35 +9,11 @@
 #include <cstdint>
 
 #include "algo/aec_float/bins.h"
+#include "algo/float_frame/detectors.h"
+#include "algo/float_frame/residual_rules.h"
+#include "algo/float_frame/talk_rules.h"
 
-// A voice detector that looks at nothing but a level.
-struct AecVadState {
-    float floorDb;
-    float speechDb;
-    float speechGapDb;    // speechDb must be so far above the floor
-    float levelGapDb;     // and the level so far
-    int16_t silenceRun;   // frames
-    int16_t speechRun;    // frames
-    int16_t longSilence;  // frames of a long silence, kept until speech has lasted
-    int16_t frameCount;   // only where no canceller counts for it
-};
-
-// Noise by minimum tracking: a bin's estimate stands still while its power is well
-// above its recent minimum.
-struct AecMcra2State {
-    float alphaS;                    // memory of smoothPower
-    float gamma;                     // memory of a rising minimum
-    float beta;                      // how far that rise looks ahead
-    float alphaP;                    // memory of presence
-    float alphaD;                    // memory of the noise where nobody talks
-    aec_float::PerBinWithTop delta;  // smoothPower over minPower that counts as speech
-    int16_t initFrames;
-    int16_t initCountdown;
-    aec_float::PerBin smoothPower;
-    aec_float::PerBin minPower;
-    aec_float::PerBin presence;  // of speech, 0 .. 1
-    aec_float::PerBin noisePsd;
-};
+struct AecMcra2State : float_frame::NoiseTracker<aec_float::kMaxBins> {};
 
 namespace aec_float {
 
@@ -88,11 +64,6 @@ struct Features {
     int16_t pitchLag;    // of E, samples; 0: none
 };
 
-// Which way the echo's share of the microphone is moving.
-enum Trend : int16_t { kNoTrend = 0, kTowardsEcho = 1, kTowardsNearTalk = 2 };
-
-enum OutputDuration : int16_t { kOutputIsEcho = 0, kNearTalkLasts = 1, kNearTalkBegins = 2 };
-
 // Three opinions on who talks (talk.cpp). A "dt" flag says that the far end's echo
 // dominates the microphone; the "St" averages are of frames with the near talker.
 struct Talk {
@@ -118,8 +89,6 @@ struct Talk {
 };
 
 enum ReverbTrack : int16_t { kDecayInterrupted = -2, kDecaying = -1, kNoDecay = 0, kEchoSounding = 1 };
-
-enum Reverberation : int16_t { kDry = 0, kReverberant = 1, kVeryReverberant = 2 };
 
 // How the microphone's level dies away after the far end's words (reverb.cpp).
 struct Reverb {
@@ -156,14 +125,6 @@ struct Scene {
 
 enum EchoState : int32_t { kNoRecentEcho = 1, kRecentEcho = 2 };
 
-enum OutputVerdict : int16_t { kOutputUnclear = 0, kOutputSuppressed = 1, kOutputIsNearTalk = 2 };
-
-// The values of resGainFactor: how long the residual echo is believed to last.
-constexpr float kDryRoomMemory = 0.6f;
-constexpr float kLeavingDryRoomMemory = 0.7f;
-constexpr float kUsualRoomMemory = 0.8f;
-constexpr float kLiveRoomMemory = 0.9f;
-
 // What follows from all that (verdicts.cpp).
 struct Verdicts {
     float echoThr;  // dB
@@ -171,9 +132,9 @@ struct Verdicts {
     EchoState echoState;
     int16_t gainHoldLinear;  // frames left of kDryRoomMemory
     int16_t gainHoldNear;    // frames left of kLiveRoomMemory
-    float resGainFactor;
-    int16_t dtMain;    // the echo dominates; AecErlUpdate may set it too
-    int16_t dtStrict;  // the same, on better evidence
+    float resGainFactor;     // how long the residual echo is believed to last: one of the room memories
+    int16_t dtMain;          // the echo dominates; AecErlUpdate may set it too
+    int16_t dtStrict;        // the same, on better evidence
     int16_t outAboveNoise;
 
     // Of the post filter's output.
@@ -194,7 +155,7 @@ constexpr int kErlBands = 4;  // from 1200 to 2400, 3000, 3600 and 6800 Hz
 
 // The echo that the linear stages leave (residual.cpp, erl.cpp).
 struct Residual {
-    float erlCoefA, erlCoefB, erlCoefC, resCoef;  // the parameters as factors
+    float erlCoefA, erlCoefB, erlCoefC, resCoef;  // the parameters of these names, as factors
     PerBin resPsdSmooth;                          // its decaying tail
     PerBin resEchoSmooth;                         // the estimate before any correction
     PerBin erlMic;                                // echo power at the microphone over far-end power

@@ -17,16 +17,11 @@ constexpr float kEstimateMemory = 0.9f;
 // ---- Against the far end's own prediction ----
 constexpr float kPlausibleExcess = 2.0f;
 constexpr int kImplausibleFrames = 11;
-constexpr int kErlKnownFrames = 21;
 
 // ---- By who talks ----
 constexpr float kLowBandShare = 0.5f;  // of erlOut, at 300 to 600 Hz
 constexpr float kNearTalkVoiceRatio = 0.01f;
 constexpr float kNearTalkHighRatio = 3.0f;
-constexpr float kGoodErleDb = 10.0f;
-constexpr float kRatioAtNoErle = 5.0f;
-constexpr float kRatioPerErleDb = 0.4f;
-constexpr float kOnsetRatio = 2.0f;
 // Loud low bins that don't follow the far end are the near talker's.
 constexpr float kForeignCoherence = 0.6f;
 constexpr float kForeignRatio = 0.01f;
@@ -116,21 +111,12 @@ void set_ratios_for_near_talk(const AudioVqeAecState& state, float plausibility,
 {
     const FreqDict& hz = state.freqDict;
     const bool room_misjudged = state.reverb.longDecayScore != 0 && state.verdicts.resGainFactor == kDryRoomMemory;
-    if (!room_misjudged && state.residual.erlCount >= kErlKnownFrames) {
+    if (!room_misjudged && state.residual.erlCount >= kRatiosKnownFrames) {
         use_learnt_ratios(state, plausibility, ratios);
     } else if (state.talk.outDurState == kNearTalkLasts) {
         std::fill(ratios + hz.bin100 + 1, ratios + hz.bin3600 + 1, kNearTalkVoiceRatio);
         std::fill(ratios + hz.bin3600 + 1, ratios + state.binCount, kNearTalkHighRatio);
     }
-}
-
-// More while the filters do badly, or have yet to meet the far end's new word.
-float ratio_for_echo_alone(const Features& f)
-{
-    if (f.erleDb < kGoodErleDb) {
-        return std::max(kRatioAtNoErle - kRatioPerErleDb * f.erleDb, 1.0f);
-    }
-    return f.farOnsetHang >= 2 ? kOnsetRatio : 1.0f;
 }
 
 void weigh_for_near_talk(const AudioVqeAecState& state, float* residual)
@@ -199,7 +185,7 @@ void AecResAdjustRatio(const AudioVqeAecState* state, float* ratios, float plaus
         set_ratios_for_near_talk(*state, plausibility, ratios);
     } else {
         std::fill_n(ratios, hz.bin600 + 1, 1.0f);
-        std::fill(ratios + hz.bin600 + 1, ratios + state->binCount, ratio_for_echo_alone(f));
+        std::fill(ratios + hz.bin600 + 1, ratios + state->binCount, factor_for_echo_alone(f.erleDb, f.farOnsetHang));
     }
     if (f.highSnr == 1 && f.cohXdLowMean < kForeignCoherence) {
         std::fill_n(ratios, hz.bin600 + 1, kForeignRatio);
@@ -218,7 +204,7 @@ void AecResAdjust(AudioVqeAecState* state, float* residual, const float* far_pow
     AecResAdjustRatio(state, ratios.data(), plausibility);
     std::transform(residual, residual + count, ratios.begin(), residual, std::multiplies());
 
-    if (state->residual.erlCount >= kErlKnownFrames && state->talk.outDurState == kOutputIsEcho) {
+    if (state->residual.erlCount >= kRatiosKnownFrames && state->talk.outDurState == kOutputIsEcho) {
         for (int k = state->freqDict.bin600; k < state->binCount / 2; ++k) {
             residual[k] = at_least(direct[k], residual[k]);
         }

@@ -1,147 +1,39 @@
-// Is the microphone all echo, or does the near end talk too? Three opinions:
-//
-//   coherence   the microphone follows the far end closely
-//   trend       the far end and the removed echo hold their distance from the output;
-//               both distances shrink as soon as the near talker enters it
-//   levels      the distances are where they have usually been with echo alone
-#include <algorithm>
-
+// Who talks: the rules of float_frame/talk_rules.h on this canceller's measurements.
 #include "algo/aec_float/state.h"
 
 using namespace aec_float;
 
 namespace {
 
-// ---- Coherence ----
-constexpr float kLeastEnvelope = 0.3f;
-constexpr float kNearEnvelope = 0.1f;
-constexpr float kEnvelopeRiseMemory = 0.9f;
-constexpr float kEnvelopeNearMemory = 0.995f;
-constexpr float kEnvelopeFarMemory = 0.9995f;
-constexpr int kEnvelopeKnownFrames = 20;
-constexpr float kSureLowestCoherence = 0.8f;
-constexpr float kSureHighestCoherence = 0.9f;
-constexpr float kLeastHighestCoherence = 0.6f;
-constexpr float kEnoughLowestCoherence = 0.7f;
-constexpr float kCancellingWellDb = 12.0f;
-constexpr float kLargestCoherenceStep = 0.1f;
-constexpr float kToleratedSteps = 1.2f;
-constexpr int kCoherentRunFrames = 6;
+constexpr CoherenceRange kSureCoherence = {.max = 0.9f, .min = 0.8f};
+constexpr Margins kTellingGap = {.farDb = 10.0f, .removedDb = 10.0f};
+constexpr float kVoiceAboveNoiseDb = 10.0f;
 
-// ---- Trend ----
-constexpr float kDropDb = 1.0f;  // from one frame to the next
-
-// ---- Levels ----
-constexpr float kAverageMemory = 0.98f;
-constexpr float kDistanceJumpDb = 15.0f;
-constexpr float kDistanceRiseMemory = 0.9f;
-constexpr float kCloseDb = 3.0f;
-constexpr float kCloseMemory = 0.995f;
-constexpr float kFairlyCloseDb = 5.0f;
-constexpr float kFairlyCloseMemory = 0.999f;
-constexpr int kAverageKnownFrames = 101;
-constexpr int kLoneAverageKnownFrames = 201;
-constexpr float kTellingGapDb = 10.0f;  // between the two averages
-constexpr float kShareOfGap = 0.2f;
-
-// ---- The output's level ----
-constexpr float kOutRiseMemory = 0.9f;
-constexpr float kOutFallMemory = 0.99f;
-constexpr int kOutLevelKnownFrames = 20;
-constexpr float kAboveFloorDb = 10.0f;
-constexpr float kAboveFloorOnceKnownDb = 5.0f;
-constexpr float kAboveEchoLevelDb = 2.0f;
-constexpr float kAboveNoiseDb = 10.0f;
-constexpr int kSteadyPitchSamples = 3;
-
-bool coherence_is_high(const Features& f, const Talk& talk)
+EchoSigns signs_of(const Features& f)
 {
-    if (f.cohXdMin > kSureLowestCoherence && f.cohXdMax > kSureHighestCoherence) {
-        return true;
-    }
-    const float threshold = std::max(talk.cohEnv - kNearEnvelope, kLeastHighestCoherence);
-    return f.cohXdMax > threshold && f.cohXdMin > std::min(threshold, kEnoughLowestCoherence) &&
-           f.erleDb > kCancellingWellDb && talk.cohEnvCount > kEnvelopeKnownFrames;
+    return {{f.cohXdMax, f.cohXdMin}, {f.farToOutDb, f.echoToOutDb}};
 }
 
-bool echo_holds_or_grows(const Features& f, const PreviousFrame& before)
+EchoSigns signs_of(const PreviousFrame& before)
 {
-    return (f.cohXdMax > before.prevCohMax && f.cohXdMin > before.prevCohMin) ||
-           before.prevFarToOutDb - f.farToOutDb < kDropDb || before.prevEchoToOutDb - f.echoToOutDb < kDropDb;
+    return {{before.prevCohMax, before.prevCohMin}, {before.prevFarToOutDb, before.prevEchoToOutDb}};
 }
 
-bool near_talk_grows(const Features& f, const PreviousFrame& before)
+void learn_once(int16_t& done, int32_t& frames, float& far_db, float& removed_db, Margins now)
 {
-    return (f.cohXdMax < before.prevCohMax && f.cohXdMin < before.prevCohMin) ||
-           (before.prevFarToOutDb - f.farToOutDb > kDropDb && before.prevEchoToOutDb - f.echoToOutDb > kDropDb);
-}
-
-bool hints_at_echo(const Talk& talk)
-{
-    return talk.dtCohCount >= 1 || talk.dtTrendState == kTowardsEcho;
-}
-
-// An average that is still 0 begins at its first value.
-void add_to_average(float& average, float value)
-{
-    average = blended(std::abs(average) < kTiny ? value : average, value, kAverageMemory);
-}
-
-void follow_envelope(const Talk& talk, float& envelope, float distance_db)
-{
-    if (distance_db - envelope > kDistanceJumpDb) {
-        envelope = distance_db;
-    }
-    if (talk.dtTrendState == kTowardsNearTalk) {
-        return;
-    }
-    const float below_db = envelope - distance_db;
-    if (below_db < 0.0f) {
-        envelope = blended(envelope, distance_db, kDistanceRiseMemory);
-    } else if (hints_at_echo(talk) || below_db < kCloseDb) {
-        envelope = blended(envelope, distance_db, kCloseMemory);
-    } else if (below_db < kFairlyCloseDb) {
-        envelope = blended(envelope, distance_db, kFairlyCloseMemory);
+    if (done == 0) {
+        done = 1;
+        count_up(frames);
+        far_db = next_usual_margin(far_db, now.farDb);
+        removed_db = next_usual_margin(removed_db, now.removedDb);
     }
 }
 
-bool is_typical_of_echo(float distance_db, float envelope, float with_echo, float with_near_talk)
+bool levels_are_those_of_echo(const Features& f, const Talk& talk)
 {
-    const float gap_db = with_echo - with_near_talk;
-    return (gap_db > kTellingGapDb && with_echo - distance_db < kShareOfGap * gap_db) ||
-           envelope - distance_db < kCloseDb;
-}
-
-bool levels_are_those_of_echo(const Features& f, const Talk& t)
-{
-    if (t.trackStCount < kAverageKnownFrames) {
-        return t.trackDtCount >= kLoneAverageKnownFrames && t.trackDtFar - f.farToOutDb < kCloseDb &&
-               t.trackDtEcho - f.echoToOutDb < kCloseDb;
-    }
-    return t.trackDtCount >= kAverageKnownFrames && t.levelEnvFar > t.trackDtFar && t.levelEnvEcho > t.trackDtEcho &&
-           (is_typical_of_echo(f.farToOutDb, t.levelEnvFar, t.trackDtFar, t.trackStFar) ||
-            is_typical_of_echo(f.echoToOutDb, t.levelEnvEcho, t.trackDtEcho, t.trackStEcho));
-}
-
-void track_output_level(const Features& f, Talk& talk)
-{
-    count_up(talk.outLevelCount);
-    const float level = talk.outLevelTrack == 0.0f ? f.outDbLow : talk.outLevelTrack;
-    talk.outLevelTrack = blended(level, f.outDbLow, f.outDbLow > level ? kOutRiseMemory : kOutFallMemory);
-}
-
-bool output_is_low(const Features& f, const Talk& talk)
-{
-    const float margin_db = talk.outLevelCount >= kOutLevelKnownFrames ? kAboveFloorOnceKnownDb : kAboveFloorDb;
-    return f.outDbLow < margin_db + f.e1NoiseFloor || f.outDbLow < talk.outLevelTrack;
-}
-
-bool near_talk_is_confirmed(const AudioVqeAecState& state, int pitch_change)
-{
-    const Features& f = state.features;
-    const float loud_db = std::max(state.talk.outLevelTrack + kAboveEchoLevelDb, f.e1NoiseFloor + kAboveFloorDb);
-    return f.outDbLow > std::min(loud_db, state.previous.prevOutDbLow) ||
-           (pitch_change < kSteadyPitchSamples && f.pitchLag != 0) || f.outScaledDb > f.noiseDb + kAboveNoiseDb;
+    return margins_are_those_of_echo(signs_of(f).margins, {talk.levelEnvFar, talk.levelEnvEcho},
+                                     {talk.trackDtCount, {talk.trackDtFar, talk.trackDtEcho}},
+                                     {talk.trackStCount, {talk.trackStFar, talk.trackStEcho}}, kTellingGap);
 }
 
 }  // namespace
@@ -150,44 +42,25 @@ void AecCohxdEnvelope(AudioVqeAecState* state)
 {
     const Features& f = state->features;
     Talk& talk = state->talk;
-    if (f.farActive != 1 && f.farDb <= f.farSilenceThr) {
-        return;
+    if (f.farActive == 1 || f.farDb > f.farSilenceThr) {
+        count_up(talk.cohEnvCount);
+        talk.cohEnv = next_coherence_envelope(talk.cohEnv, f.cohXdMax);
     }
-    count_up(talk.cohEnvCount);
-    const float envelope = std::max(talk.cohEnv, kLeastEnvelope);
-    const float falling_memory = envelope - f.cohXdMax < kNearEnvelope ? kEnvelopeNearMemory : kEnvelopeFarMemory;
-    talk.cohEnv = blended(envelope, f.cohXdMax, envelope < f.cohXdMax ? kEnvelopeRiseMemory : falling_memory);
 }
 
 void AecStdDoubleTalkJudCaseOne(AudioVqeAecState* state)
 {
+    const Features& f = state->features;
     Talk& talk = state->talk;
-    const float drop = state->previous.prevCohMax - state->features.cohXdMax;
-    if (coherence_is_high(state->features, talk)) {
-        count_up(talk.dtCohCount);
-        talk.cohStep = std::min(std::abs(drop), kLargestCoherenceStep);
-    } else if (talk.dtCohCount >= kCoherentRunFrames && drop < kToleratedSteps * talk.cohStep) {
-        count_up(talk.dtCohCount);
-    } else {
-        talk.dtCohCount = 0;
-    }
-    talk.dtCohFlag = talk.dtCohCount >= kCoherentRunFrames;
+    const bool high = coherence_is_high(signs_of(f).coherence, kSureCoherence, talk.cohEnv, talk.cohEnvCount, f.erleDb);
+    talk.dtCohFlag =
+        count_coherent_frames(talk.dtCohCount, talk.cohStep, high, state->previous.prevCohMax - f.cohXdMax);
 }
 
-// The previous frame's output starts a trend, or ends one that runs against it.
 void AecStdDoubleTalkJudCaseTwo(AudioVqeAecState* state)
 {
     Trend& trend = state->talk.dtTrendState;
-    const OutputVerdict output = state->verdicts.afterState;
-    const bool echo = output == kOutputSuppressed || trend == kTowardsEcho;
-    const bool near_talk = output == kOutputIsNearTalk || trend == kTowardsNearTalk;
-    if (echo && !near_talk && echo_holds_or_grows(state->features, state->previous)) {
-        trend = kTowardsEcho;
-    } else if (near_talk && !echo && near_talk_grows(state->features, state->previous)) {
-        trend = kTowardsNearTalk;
-    } else {
-        trend = kNoTrend;
-    }
+    trend = next_trend(trend, state->verdicts.afterState, signs_of(state->features), signs_of(state->previous));
 }
 
 void AecSrlTrack(AudioVqeAecState* state, int16_t echo_frame, int16_t near_talk_frame, float far_to_out_db,
@@ -197,17 +70,12 @@ void AecSrlTrack(AudioVqeAecState* state, int16_t echo_frame, int16_t near_talk_
     if (!far_end_is_audible(state->features)) {
         return;
     }
-    if (echo_frame == 1 && talk.trackDtDone == 0) {
-        talk.trackDtDone = 1;
-        count_up(talk.trackDtCount);
-        add_to_average(talk.trackDtFar, far_to_out_db);
-        add_to_average(talk.trackDtEcho, echo_to_out_db);
+    const Margins now = {far_to_out_db, echo_to_out_db};
+    if (echo_frame == 1) {
+        learn_once(talk.trackDtDone, talk.trackDtCount, talk.trackDtFar, talk.trackDtEcho, now);
     }
-    if (near_talk_frame == 1 && talk.trackStDone == 0) {
-        talk.trackStDone = 1;
-        count_up(talk.trackStCount);
-        add_to_average(talk.trackStFar, far_to_out_db);
-        add_to_average(talk.trackStEcho, echo_to_out_db);
+    if (near_talk_frame == 1) {
+        learn_once(talk.trackStDone, talk.trackStCount, talk.trackStFar, talk.trackStEcho, now);
     }
 }
 
@@ -216,8 +84,8 @@ void AecSrlEnvelope(AudioVqeAecState* state)
     const Features& f = state->features;
     Talk& talk = state->talk;
     if (f.farSmoothDb > f.farActiveThr) {
-        follow_envelope(talk, talk.levelEnvFar, f.farToOutDb);
-        follow_envelope(talk, talk.levelEnvEcho, f.echoToOutDb);
+        talk.levelEnvFar = next_margin_envelope(talk.levelEnvFar, f.farToOutDb, talk.dtCohCount, talk.dtTrendState);
+        talk.levelEnvEcho = next_margin_envelope(talk.levelEnvEcho, f.echoToOutDb, talk.dtCohCount, talk.dtTrendState);
     }
 }
 
@@ -229,7 +97,8 @@ void AecStdDoubleTalkJud(AudioVqeAecState* state)
     AecStdDoubleTalkJudCaseTwo(state);
 
     talk.trackDtDone = talk.trackStDone = 0;
-    const bool echo_frame = hints_at_echo(talk) && !post_filter_begins(*state) && talk.outDurState == kOutputIsEcho;
+    const bool echo_frame = hints_at_echo(talk.dtCohCount, talk.dtTrendState) && !post_filter_begins(*state) &&
+                            talk.outDurState == kOutputIsEcho;
     AecSrlTrack(state, echo_frame, talk.dtTrendState == kTowardsNearTalk, f.farToOutDb, f.echoToOutDb);
     AecSrlEnvelope(state);
     talk.dtLevelFlag = levels_are_those_of_echo(f, talk);
@@ -238,26 +107,31 @@ void AecStdDoubleTalkJud(AudioVqeAecState* state)
 int16_t AecStdDuration(AudioVqeAecState* state)
 {
     const Features& f = state->features;
+    const PreviousFrame& before = state->previous;
     Talk& talk = state->talk;
-    talk.dtRecentFlag = anything_says_echo(talk) || (talk.dtRecentFlag == 1 && echo_holds_or_grows(f, state->previous));
+    talk.dtRecentFlag =
+        anything_says_echo(talk) || (talk.dtRecentFlag == 1 && echo_holds_or_grows(signs_of(f), signs_of(before)));
 
-    const int16_t pitch_change = AudioVqeAecShortAbs(static_cast<int16_t>(state->previous.prevPitchLag - f.pitchLag));
-    if (talk.dtTrendState == kTowardsNearTalk) {
-        talk.outDurState = kNearTalkBegins;
-    } else if (talk.dtRecentFlag == 1 || output_is_low(f, talk)) {
-        talk.outDurState = kOutputIsEcho;
-    } else if (talk.outDurState != kOutputIsEcho && near_talk_is_confirmed(*state, pitch_change)) {
-        talk.outDurState = kNearTalkLasts;
-    }
-    return pitch_change;
+    const LowBand levels = {.nowDb = f.outDbLow,
+                            .beforeDb = before.prevOutDbLow,
+                            .floorDb = f.e1NoiseFloor,
+                            .echoDb = talk.outLevelTrack,
+                            .echoFrames = talk.outLevelCount};
+    const bool voice_heard =
+        pitch_is_steady(f.pitchLag, before.prevPitchLag) || f.outScaledDb > f.noiseDb + kVoiceAboveNoiseDb;
+    talk.outDurState =
+        next_output_duration(talk.outDurState, talk.dtTrendState, talk.dtRecentFlag == 1, levels, voice_heard);
+    return AudioVqeAecShortAbs(static_cast<int16_t>(before.prevPitchLag - f.pitchLag));
 }
 
 int16_t AecStd(AudioVqeAecState* state)
 {
+    Talk& talk = state->talk;
     AecCohxdEnvelope(state);
     AecStdDoubleTalkJud(state);
-    if (levels_say_echo(state->talk) && far_end_is_audible(state->features)) {
-        track_output_level(state->features, state->talk);
+    if (levels_say_echo(talk) && far_end_is_audible(state->features)) {
+        count_up(talk.outLevelCount);
+        talk.outLevelTrack = next_echo_level_db(talk.outLevelTrack, state->features.outDbLow);
     }
     return AecStdDuration(state);
 }

@@ -5,8 +5,10 @@ using namespace aec_float;
 
 namespace {
 
+constexpr float kFarSilenceDb = 35.0f;  // below it the near end can be measured
+constexpr float kFarAudibleDb = 10.0f;  // below it there is no echo to learn from
+
 constexpr int32_t kEchoHoldFrames = 500;
-constexpr int16_t kRoomHoldFrames = 18000;  // three minutes of 10 ms
 
 constexpr float kOutputMemory = 0.7f;
 constexpr float kShutMeanGain = 0.1f;
@@ -32,16 +34,7 @@ void choose_residual_memory(Verdicts& v, EchoPath path, Reverberation room)
     if (room == kReverberant || v.echoState == kRecentEcho) {
         v.gainHoldLinear = 0;
     }
-
-    if (v.gainHoldNear > 0 && v.gainHoldLinear == 0) {
-        v.resGainFactor = kLiveRoomMemory;
-    } else if (v.gainHoldLinear > 0 && v.gainHoldNear == 0) {
-        v.resGainFactor = kDryRoomMemory;
-    } else {
-        v.resGainFactor = v.resGainFactor == kDryRoomMemory ? kLeavingDryRoomMemory : kUsualRoomMemory;
-    }
-    count_down(v.gainHoldLinear);
-    count_down(v.gainHoldNear);
+    v.resGainFactor = next_room_memory(v.resGainFactor, v.gainHoldLinear, v.gainHoldNear);
 }
 
 bool is_the_near_talker(const AudioVqeAecState& state, float out_db)
@@ -74,23 +67,20 @@ void aec_float::start_post_filter(AudioVqeAecState& state)
     state.firstNlpFrame = 1;
 
     Features& f = state.features;
-    f.farSilenceThr = 35.0f;
-    f.farActiveThr = 10.0f;
-    f.farNoiseLevel = 35.0f;
-    f.farVadState.speechGapDb = f.nearVadState.speechGapDb = 3.0f;
-    f.farVadState.levelGapDb = 12.0f;
-    f.nearVadState.levelGapDb = 10.0f;
+    f.farSilenceThr = f.farNoiseLevel = kFarSilenceDb;
+    f.farActiveThr = kFarAudibleDb;
+    start_detectors(f.farVadState, f.nearVadState);
 
     state.scene.traceMin = 1.0f;
     state.verdicts.echoState = kNoRecentEcho;
     state.verdicts.resGainFactor = kUsualRoomMemory;
 
     Gains& g = state.gains;
-    g.ddAlpha = 0.995f;
-    g.ddMinSnr = 0.001f;         // -30 dB
-    g.gainFloor = 0.031622775f;  // -30 dB, before the gain is squared
-    g.cepLen = 15;
-    g.cepThrA = g.cepThreshold = 0.36f;
+    g.ddAlpha = kDecisionMemory;
+    g.ddMinSnr = kLeastDecidedSnr;
+    g.gainFloor = kLeastWienerGain;
+    g.cepLen = kFirstPitchQuefrency;
+    g.cepThrA = g.cepThreshold = kPitchPeak;
 }
 
 void AecEchoJud(AudioVqeAecState* state, int16_t echo_dominates)
