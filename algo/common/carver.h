@@ -21,6 +21,12 @@ constexpr uint32_t align8(uint32_t bytes)
     return (bytes + 7) & ~7u;
 }
 
+// The bytes from an address up to the next multiple of 8.
+inline uint32_t padding_to_8(const void* memory)
+{
+    return static_cast<uint32_t>(-reinterpret_cast<uintptr_t>(memory) % 8);
+}
+
 // Between the pieces of a FencedScratch.
 #ifdef TALKWELL_FENCES
 constexpr uint32_t kFenceBytes = 32;
@@ -90,7 +96,7 @@ struct Carver {
 inline Carver carve(void* block, size_t bytes)
 {
     auto* const first = static_cast<uint8_t*>(block);
-    const size_t padding = (8 - reinterpret_cast<uintptr_t>(block) % 8) % 8;
+    const size_t padding = padding_to_8(block);
     return {first + (padding < bytes ? padding : bytes), first + bytes};
 }
 

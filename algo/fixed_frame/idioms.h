@@ -5,6 +5,7 @@
 
 #include <cstdint>
 
+#include "algo/common/carver.h"
 #include "algo/common/constmath.h"
 #include "algo/common/fixed/fixmath.h"
 
@@ -149,8 +150,7 @@ constexpr int64_t energy2_64(const int32_t* x, int32_t n)
 template <typename T>
 T* aligned_work(void* work)
 {
-    auto* const first = static_cast<uint8_t*>(work);
-    return reinterpret_cast<T*>(first + (8 - reinterpret_cast<uintptr_t>(work) % 8) % 8);
+    return reinterpret_cast<T*>(static_cast<uint8_t*>(work) + padding_to_8(work));
 }
 
 }  // namespace fix

@@ -72,10 +72,15 @@ inline bool has_been_reset(const AudioVoiceState& state)
     return state.magic == kVoiceReset || state.magic == kVoiceRunning;
 }
 
-// Modes 8 and 9 act as others; only the modules' Init sees them.
+// Two device modes act as others; only the modules' Init sees them.
 constexpr uint16_t stored_device_mode(uint16_t mode)
 {
-    return mode == 8 ? uint16_t{kVoiceHeadset} : mode == 9 ? uint16_t{kVoiceHandsFreeOrHeadset} : mode;
+    constexpr uint16_t kAlsoHeadset = 8;
+    constexpr uint16_t kAlsoHandsFreeOrHeadset = 9;
+    if (mode == kAlsoHeadset) {
+        return kVoiceHeadset;
+    }
+    return mode == kAlsoHandsFreeOrHeadset ? uint16_t{kVoiceHandsFreeOrHeadset} : mode;
 }
 
 // ---- Its memory (memory.cpp) ----

@@ -21,7 +21,7 @@ static_assert(kVoiceMaxBells == kCommonMaxBiquads);
 struct BellBank {
     AudioBiquadState* sections;
     AudioBiquadState* ahead;  // copies for the level prediction
-    int32_t (*params_q15)[kBiquadParamCount];
+    int32_t (*paramsQ15)[kBiquadParamCount];
     int16_t* skip;
 };
 
@@ -40,7 +40,7 @@ uint32_t design_bells(const AudioVoiceBiquadTable& table, const BellBank& bank)
             bank.skip[k] = 1;
             continue;
         }
-        int32_t* const params_q15 = bank.params_q15[k];
+        int32_t* const params_q15 = bank.paramsQ15[k];
         params_q15[kBiquadCentreHz] = bell.centreHz * fix::kOneQ15;
         params_q15[kBiquadGainDb] = gain_q15;
         params_q15[kBiquadQuality] = quality_q15;

@@ -5,6 +5,7 @@
 #include "algo/common/fixed/fixed.h"
 #include "algo/common/fixed/fixmath.h"
 #include "algo/fixed_frame/frame_ops.h"
+#include "algo/fixed_frame/idioms.h"
 #include "algo/voice/chain.h"
 #include "algo/voice/pre/pre.h"
 
@@ -13,13 +14,13 @@ namespace {
 constexpr int kLowestVolumeDb = -40;
 constexpr int32_t kUnityQ10 = 1024;
 constexpr int kBellFractionBits = 10;  // their feedback works on the rounded output
-constexpr int32_t kSpeechCorrelationQ15 = 16384;
+constexpr int32_t kSpeechCorrelationQ15 = fix::q15(0.5);
 constexpr uint32_t kFramesBeforeAnyToneBin = 4;
 
 // At 8 kHz the equaliser leaves its block at the start of its scratch for the bandwidth extension.
 constexpr uint32_t kNarrowBlockBytes = 256 * sizeof(int32_t);
 
-constexpr int32_t kFullScalePeakDbQ10 = 92467;
+constexpr int32_t kFullScalePeakDbQ10 = 92467;  // 90.3 dB
 // 10 log10 of a full-scale frame's AudioCommonSpeechEner in Q11, by rate index.
 constexpr int32_t kFullScaleEnergyDbQ11[] = {174589, 180754, 186938};
 constexpr int kLineNoiseSmoothingShift = 7;  // 1.3 s
@@ -30,8 +31,8 @@ struct DownlinkFrame {
     AudioVoiceState& state;
     AudioCommonState& common;
     AudioMaintainTrace* trace;
-    int in_length;
-    int out_length;
+    int inLength;
+    int outLength;
     AudioVoiceMemBlock& scratch;
 
     bool two_speakers() const { return common.param.stereoEnable == 1; }
@@ -142,7 +143,7 @@ uint32_t equalise(const DownlinkFrame& frame, const AudioVoiceSpeaker& speaker, 
     VoiceSteps steps;
     steps.run(kVoiceEqDnBase, [&] {
         return AudioEqFirApply(speaker.eq, common, speaker.deesser, en.ddrc ? speaker.ddrc : nullptr, block, block,
-                               en.eq, en.deesser, -1, kVoiceDownlink, frame.trace, equalised);
+                               en.eq, en.deesser, /*ignored=*/-1, kVoiceDownlink, frame.trace, equalised);
     });
     steps.run_if(en.ave, kVoiceAveBase,
                  [&] { return AudioAveApply(speaker.ave, common, block, out, frame.trace, scratch.rest<void>()); });
@@ -177,7 +178,7 @@ uint32_t limit(const DownlinkFrame& frame, const AudioVoiceSpeaker& speaker, con
     steps.run_if(en.limiter, kVoiceLimiterDnBase,
                  [&] { return AudioLimiterApply(speaker.limiter, &frame.common, samples, samples, frame.trace); });
     if (steps.code == kVoiceOk) {
-        AudioCommonSaturate16Vec(samples, out, frame.out_length);
+        AudioCommonSaturate16Vec(samples, out, frame.outLength);
     }
     return steps.code;
 }
@@ -194,8 +195,8 @@ int32_t reduce_noise(const DownlinkFrame& frame, int32_t* spectrum, int16_t& exp
         return 0;
     }
     anr_set_frame_switches(state.dn.anr, static_cast<int8_t>(state.dyn.music), state.dyn.bypassDownlinkNr);
-    return AudioAnrApply(state.dn.anr, &common, nullptr, spectrum, &exponent, 1, kVoiceDownlink, nullptr, 0,
-                         frame.trace, scratch);
+    return AudioAnrApply(state.dn.anr, &common, nullptr, spectrum, &exponent, /*one=*/1, kVoiceDownlink, nullptr,
+                         /*hfnr_on=*/0, frame.trace, scratch);
 }
 
 int32_t run_agc(const DownlinkFrame& frame, int32_t* block, int16_t exponent, void* scratch)
@@ -234,7 +235,7 @@ uint32_t AudioVoiceApplyDownMain(const DownlinkFrame& frame, const int16_t* in, 
     AudioVoiceState& state = frame.state;
     AudioCommonState& common = frame.common;
     const AudioVoiceSpeaker speaker = main_speaker(state);
-    const int n = frame.out_length;
+    const int n = frame.outLength;
 
     Carver scratch = carve(frame.scratch.memory, frame.scratch.size);
     int32_t* const block =
@@ -279,7 +280,7 @@ uint32_t AudioVoiceApplyDownSecond(const DownlinkFrame& frame, int16_t* out)
         return code;
     }
     if (common.recvBqCount >= 1) {
-        AudioVoiceDnBiquadEq(common, false, block, frame.out_length);
+        AudioVoiceDnBiquadEq(common, /*loudspeaker=*/false, block, frame.outLength);
     }
     return limit(frame, state.second, state.en2, block, out);
 }
@@ -298,17 +299,17 @@ uint32_t pass_through(const DownlinkFrame& frame, const int16_t* in, int16_t* ou
 {
     AudioVoiceState& state = frame.state;
     AudioCommonState& common = frame.common;
-    AudioCommonGain(in, out, volume_q10(common), 10, frame.in_length);
-    common.dnPeakLvl = AudioVoiceDnLevelTrack(out, common.dnPeakLvl, frame.in_length);
+    AudioCommonGain(in, out, volume_q10(common), 10, frame.inLength);
+    common.dnPeakLvl = AudioVoiceDnLevelTrack(out, common.dnPeakLvl, frame.inLength);
     if (common.rateIndex == kRateIndex8k) {
         if (const int32_t code = AudioVoiceSrcApply(&state.dnSrc, out, out); code != 0) {
             return voice_code(kVoiceSrcBase, code);
         }
     }
-    int16_t* const second = frame.two_speakers() ? out + frame.out_length : nullptr;
+    int16_t* const second = frame.two_speakers() ? out + frame.outLength : nullptr;
     if (second != nullptr) {
-        std::copy_n(out, frame.out_length, second);
-        mute_speakers(state, out, second, frame.out_length);
+        std::copy_n(out, frame.outLength, second);
+        mute_speakers(state, out, second, frame.outLength);
     }
     return is_fading_out(state.dnFade) ? AudioVoiceDnFade(&state, &common, out, second, &frame.scratch) : kVoiceOk;
 }
@@ -317,7 +318,7 @@ uint32_t enhance(const DownlinkFrame& frame, const int16_t* in, int16_t* out)
 {
     AudioVoiceState& state = frame.state;
     AudioCommonState& common = frame.common;
-    const int n = frame.out_length;
+    const int n = frame.outLength;
     if (const uint32_t code = AudioVoiceApplyDownMain(frame, in, out); code != kVoiceOk) {
         return code;
     }

@@ -6,12 +6,12 @@
 //
 // TMNR and MMHES take the microphones' spectra, not the canceller's; the last stage joins the two results.
 #include "algo/common/fixed/fixmath.h"
+#include "algo/nr_fixed/shared/high_band.h"
 #include "algo/voice/chain.h"
 
 namespace {
 
 constexpr uint8_t kHighestFreeBandMode = 3;  // up to here the canceller's band limits are left alone
-constexpr int kUpperBandFirstWord = 512;     // of a spectrum at 32 kHz
 
 struct SubChain {
     SubChain(AudioVoiceState* voice, AudioMaintainTrace* frame_trace, void* frame_scratch)
@@ -26,7 +26,7 @@ struct SubChain {
     const AudioVoiceModuleEnChar& en;
     AudioMaintainTrace* trace;
     void* scratch;
-    int16_t unused_frame[kCommonBandFrame];  // the reducers ask for a place for samples, and write none
+    int16_t unusedFrame[kCommonBandFrame];  // the reducers ask for a place for samples, and write none
 };
 
 void copy_main_spectrum(const AudioCommonState& common, int32_t* spectrum, int16_t& exponent)
@@ -53,9 +53,9 @@ uint32_t reduce_noise_with_one_microphone(SubChain& chain, int16_t* hfnr_gains_q
         copy_main_spectrum(common, common.nrOut, common.nrOutExp);
         return kVoiceOk;
     }
-    return voice_code(kVoiceAnrUpBase,
-                      AudioAnrApply(chain.state.up.anr, &common, chain.unused_frame, common.nrOut, &common.nrOutExp, 1,
-                                    kVoiceUplink, hfnr_gains_q15, chain.en.hfnr, chain.trace, chain.scratch));
+    return voice_code(kVoiceAnrUpBase, AudioAnrApply(chain.state.up.anr, &common, chain.unusedFrame, common.nrOut,
+                                                     &common.nrOutExp, /*one=*/1, kVoiceUplink, hfnr_gains_q15,
+                                                     chain.en.hfnr, chain.trace, chain.scratch));
 }
 
 uint32_t add_comfort_noise(SubChain& chain, bool reducer_ran, bool reducer_left_gains, int32_t* spectrum)
@@ -71,7 +71,7 @@ uint32_t add_comfort_noise(SubChain& chain, bool reducer_ran, bool reducer_left_
 uint32_t run_tmnr(SubChain& chain)
 {
     const int32_t code = AudioTmnrApply(chain.state.up.tmnr, &chain.common, chain.mic(0), chain.mic(2), chain.mic(1),
-                                        chain.reference(), chain.unused_frame, chain.trace, chain.scratch);
+                                        chain.reference(), chain.unusedFrame, chain.trace, chain.scratch);
     chain.common.tmnrRan = code == 0;
     return voice_code(kVoiceTmnrBase, code);
 }
@@ -100,9 +100,8 @@ void set_band_limits(const SubChain& chain)
 uint32_t run_mmhf(SubChain& chain)
 {
     mmhf_set_reverb_level(chain.state.mmhf, chain.state.dyn.reverbLevel);
-    return voice_code(kVoiceMmhfBase,
-                      AudioMmhfApply(chain.state.mmhf, &chain.common, chain.mic(0), chain.mic(1), chain.reference(),
-                                     chain.unused_frame, chain.scratch, chain.trace));
+    return voice_code(kVoiceMmhfBase, AudioMmhfApply(chain.state.mmhf, &chain.common, chain.mic(0), chain.mic(1),
+                                                     chain.reference(), chain.unusedFrame, chain.scratch, chain.trace));
 }
 
 bool a_microphone_is_blocked(const AudioCommonState& common)
@@ -126,7 +125,7 @@ uint32_t steer_beam(SubChain& chain)
             return voice_code(kVoiceHfnrBase, code);
         }
         if (common.rateIndex == kRateIndex32k) {  // the beam has no gains for it
-            std::fill(common.nrOut + kUpperBandFirstWord, common.nrOut + common.fftLen + 2, 0);
+            std::fill(common.nrOut + kHighBandFirstWord, common.nrOut + common.fftLen + 2, 0);
         }
     }
     if (!chain.en.hfnr || a_microphone_is_blocked(common)) {
@@ -154,8 +153,8 @@ uint32_t detect_wind(SubChain& chain)
 
 uint32_t run_mmhes(SubChain& chain)
 {
-    return voice_code(kVoiceMmhesBase, AudioMmhesApply(chain.state.mmhes, &chain.common, chain.unused_frame,
-                                                       chain.trace, chain.scratch));
+    return voice_code(kVoiceMmhesBase,
+                      AudioMmhesApply(chain.state.mmhes, &chain.common, chain.unusedFrame, chain.trace, chain.scratch));
 }
 
 }  // namespace

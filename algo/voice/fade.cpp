@@ -9,14 +9,14 @@ constexpr uint16_t kFadeOutBegins = 40;
 constexpr uint16_t kFadeBottom = 21;
 constexpr uint16_t kSilentFrame = 20;
 
-// For each sample, Q15: a fade takes 19 frames at 8 and 16 kHz, and 5 at 32 kHz.
-constexpr int32_t kFadeStep[] = {22, 11, 22};
+// For each sample, by rate index: a fade takes 19 frames at 8 and 16 kHz, and 5 at 32 kHz.
+constexpr int32_t kFadeStepQ15[] = {22, 11, 22};
 
 constexpr uint32_t kFramesOfARunningCall = 3;
 
 void apply_fade(AudioVoiceFade& fade, int16_t* first, int16_t* second, uint16_t rate_index, int n)
 {
-    const int32_t size = kFadeStep[std::min<int>(rate_index, kRateIndex32k)];
+    const int32_t size = kFadeStepQ15[std::min<int>(rate_index, kRateIndex32k)];
     const int32_t step = fade.count == kSilentFrame ? 0 : fade.count > kSilentFrame ? -size : size;
     int32_t gain_q15 = fade.count == kSilentFrame ? 0 : fade.gainQ15;
     for (int i = 0; i < n; ++i) {

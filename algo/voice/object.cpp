@@ -1,7 +1,9 @@
 // The object's birth, and what guards it against its neighbours in memory.
 #include <cstring>
 
+#include "algo/common/carver.h"
 #include "algo/common/checks.h"
+#include "algo/common/rules.h"
 #include "algo/voice/chain.h"
 
 namespace {
@@ -28,11 +30,6 @@ uint16_t crc_of(const Table& table)
     return AudioVoiceGetCrc16(&table, sizeof(table));
 }
 
-uint32_t padding_to_8(const void* memory)
-{
-    return static_cast<uint32_t>(-reinterpret_cast<uintptr_t>(memory) % 8);
-}
-
 // Aligning costs 8 bytes wherever the block lies, so that its address decides nothing.
 AudioVoiceMemBlock usable_part(const AudioVoiceMemBlock& block)
 {
@@ -40,21 +37,6 @@ AudioVoiceMemBlock usable_part(const AudioVoiceMemBlock& block)
         return {};
     }
     return {static_cast<uint8_t*>(block.memory) + padding_to_8(block.memory), block.size - 8};
-}
-
-struct Required {
-    bool present;
-    AudioVoiceCode otherwise;
-};
-
-uint32_t first_missing(std::initializer_list<Required> list)
-{
-    for (const Required& required : list) {
-        if (!required.present) {
-            return required.otherwise;
-        }
-    }
-    return kVoiceOk;
 }
 
 }  // namespace
@@ -161,28 +143,28 @@ uint32_t AudioVoiceCheckMem(const AudioVoiceState* state)
 uint32_t AudioVoiceCheckUpHandle(const AudioVoiceState* state)
 {
     const AudioVoiceUpHandle& up = state->up;
-    return first_missing({
-        {up.aec != nullptr, kVoiceNoAec},
-        {up.fmp != nullptr, kVoiceNoFmp},
-        {up.agc != nullptr, kVoiceNoAgc},
-        {up.eq != nullptr, kVoiceNoEq},
-        {up.drc != nullptr, kVoiceNoDrc},
-        {up.anr != nullptr || state->deviceMode == kVoiceHandset, kVoiceNoAnr},
-        {state->hfnr != nullptr || state->deviceMode != kVoiceHandsFree, kVoiceNoHfnr},
-        {up.tmnr != nullptr || state->deviceMode != kVoiceHandset, kVoiceNoTmnr},
-        {crc_of(up) == state->upCrc, kVoiceModuleTableChanged},
+    return first_failure({
+        {up.aec == nullptr, kVoiceNoAec},
+        {up.fmp == nullptr, kVoiceNoFmp},
+        {up.agc == nullptr, kVoiceNoAgc},
+        {up.eq == nullptr, kVoiceNoEq},
+        {up.drc == nullptr, kVoiceNoDrc},
+        {up.anr == nullptr && state->deviceMode != kVoiceHandset, kVoiceNoAnr},
+        {state->hfnr == nullptr && state->deviceMode == kVoiceHandsFree, kVoiceNoHfnr},
+        {up.tmnr == nullptr && state->deviceMode == kVoiceHandset, kVoiceNoTmnr},
+        {crc_of(up) != state->upCrc, kVoiceModuleTableChanged},
     });
 }
 
 uint32_t AudioVoiceCheckDnHandle(const AudioVoiceState* state)
 {
     const AudioVoiceDnHandle& dn = state->dn;
-    return first_missing({
-        {dn.anr != nullptr, kVoiceNoAnr},
-        {dn.agc != nullptr, kVoiceNoAgc},
-        {dn.eq != nullptr, kVoiceNoEq},
-        {dn.drc != nullptr, kVoiceNoDrc},
-        {crc_of(dn) == state->dnCrc, kVoiceModuleTableChanged},
+    return first_failure({
+        {dn.anr == nullptr, kVoiceNoAnr},
+        {dn.agc == nullptr, kVoiceNoAgc},
+        {dn.eq == nullptr, kVoiceNoEq},
+        {dn.drc == nullptr, kVoiceNoDrc},
+        {crc_of(dn) != state->dnCrc, kVoiceModuleTableChanged},
     });
 }
 

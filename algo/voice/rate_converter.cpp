@@ -5,6 +5,7 @@
 
 #include "algo/common/fixed/fixmath.h"
 #include "algo/fixed_frame/idioms.h"
+#include "algo/fixed_frame/tables.h"
 
 namespace {
 
@@ -13,15 +14,13 @@ constexpr int kFrame8k = 80;
 constexpr int kFrame16k = 160;
 constexpr int kFrame32k = 320;
 
-enum Rate { k8k, k16k, k32k };
-
 // A symmetric low pass at the higher rate.
 struct LowPass {
     int ratio;
     int side;  // taps on each side of the middle one
-    int32_t middle_q30;
-    const int32_t* side_q30;
-    int sum_q;  // the taps add up to 2^sum_q
+    int32_t middleQ30;
+    const int32_t* sideQ30;
+    int sumQ;  // the taps add up to 2^sumQ
 };
 constexpr LowPass kBy2 = {2, 92, 1015140646, AUDIO_VOICE_SRC_UPSAMPLE_2_FIR, 31};
 constexpr LowPass kBy4 = {4, 192, 258367892, AUDIO_VOICE_SRC_UPSAMPLE_4_FIR, 30};
@@ -40,22 +39,22 @@ std::array<Sample, kHistory + kFrame> append_frame(Sample* history, const Sample
 template <const LowPass& kFilter>
 int16_t low_pass_at(const int16_t* x)
 {
-    int64_t sum = int64_t{kFilter.middle_q30} * x[0];
+    int64_t sum = int64_t{kFilter.middleQ30} * x[0];
     for (int k = 1; k <= kFilter.side; ++k) {
-        sum += int64_t{kFilter.side_q30[k - 1]} * (x[-k] + x[k]);
+        sum += int64_t{kFilter.sideQ30[k - 1]} * (x[-k] + x[k]);
     }
-    return fix::sat16(fix::shr_round64(sum, kFilter.sum_q));
+    return fix::sat16(fix::shr_round64(sum, kFilter.sumQ));
 }
 
 // Full-scale 32-bit samples with the signs of the taps would pass 2^63.
 template <const LowPass& kFilter>
 int32_t low_pass_at(const int32_t* x)
 {
-    int64_t sum = int64_t{kFilter.middle_q30} * x[0];
+    int64_t sum = int64_t{kFilter.middleQ30} * x[0];
     for (int k = 1; k <= kFilter.side; ++k) {
-        sum = fix::add64(sum, kFilter.side_q30[k - 1] * (int64_t{x[-k]} + x[k]));
+        sum = fix::add64(sum, kFilter.sideQ30[k - 1] * (int64_t{x[-k]} + x[k]));
     }
-    return fix::sat32(fix::shr_round64(sum, kFilter.sum_q));
+    return fix::sat32(fix::shr_round64(sum, kFilter.sumQ));
 }
 
 template <const LowPass& kFilter, typename Sample>
@@ -67,15 +66,15 @@ void decimate_32k(Sample* history, const Sample* in, Sample* out)
     }
 }
 
-// The output that lies phase / ratio of a sample after x[0], times 2^sum_q / ratio.
+// The output that lies phase / ratio of a sample after x[0], times 2^sumQ / ratio.
 template <const LowPass& kFilter>
 int64_t interpolate_at(const int16_t* x, int phase)
 {
     constexpr int kBranch = kFilter.side / kFilter.ratio;
-    const auto tap = [](int k) { return int64_t{kFilter.side_q30[k - 1]}; };
+    const auto tap = [](int k) { return int64_t{kFilter.sideQ30[k - 1]}; };
     int64_t sum = 0;
     if (phase == 0) {
-        sum = int64_t{kFilter.middle_q30} * x[0];
+        sum = int64_t{kFilter.middleQ30} * x[0];
         for (int m = 1; m <= kBranch; ++m) {
             sum += tap(kFilter.ratio * m) * (x[-m] + x[m]);
         }
@@ -94,7 +93,7 @@ void double_rate(AudioVoiceSrcState& state, const int16_t* in, int16_t* out)
     AudioVoiceSrcUpsampleBy2(line.data() + kBy2.side / 2, out, kFrame);
 }
 
-constexpr bool converts(const AudioVoiceSrcConfig& config, Rate from, Rate to)
+constexpr bool converts(const AudioVoiceSrcConfig& config, AudioRateIndex from, AudioRateIndex to)
 {
     return config.inRateIndex == from && config.outRateIndex == to;
 }
@@ -158,9 +157,11 @@ int32_t AudioVoiceSrcInit(AudioVoiceSrcState* state, const AudioVoiceSrcConfig* 
     if (config == nullptr) {
         return kSrcNullConfig;
     }
-    const bool up_to_32k = converts(*config, k8k, k32k) || converts(*config, k16k, k32k);
-    const bool down_from_32k = converts(*config, k32k, k8k) || converts(*config, k32k, k16k);
-    if (!up_to_32k && !down_from_32k && !converts(*config, k8k, k16k)) {
+    const bool up_to_32k =
+        converts(*config, kRateIndex8k, kRateIndex32k) || converts(*config, kRateIndex16k, kRateIndex32k);
+    const bool down_from_32k =
+        converts(*config, kRateIndex32k, kRateIndex8k) || converts(*config, kRateIndex32k, kRateIndex16k);
+    if (!up_to_32k && !down_from_32k && !converts(*config, kRateIndex8k, kRateIndex16k)) {
         return kSrcUnsupportedRates;
     }
     if (config->bitWidth != 16 && (config->bitWidth != 24 || up_to_32k)) {
@@ -190,19 +191,19 @@ int32_t AudioVoiceSrcApply(AudioVoiceSrcState* state, const void* in, void* out)
     };
     const AudioVoiceSrcConfig& config = state->config;
     const bool wide = config.bitWidth == 24;
-    if (converts(config, k32k, k16k)) {
+    if (converts(config, kRateIndex32k, kRateIndex16k)) {
         return wide ? run(AudioVoiceSrcProc32KTo16KBit32) : run(AudioVoiceSrcProc32KTo16K);
     }
-    if (converts(config, k32k, k8k)) {
+    if (converts(config, kRateIndex32k, kRateIndex8k)) {
         return wide ? run(AudioVoiceSrcProc32KTo8KBit32) : run(AudioVoiceSrcProc32KTo8K);
     }
-    if (converts(config, k8k, k16k)) {
+    if (converts(config, kRateIndex8k, kRateIndex16k)) {
         return run(AudioVoiceSrcProc8KTo16K);
     }
-    if (converts(config, k16k, k32k)) {
+    if (converts(config, kRateIndex16k, kRateIndex32k)) {
         return run(AudioVoiceSrcProc16KTo32K);
     }
-    if (converts(config, k8k, k32k)) {
+    if (converts(config, kRateIndex8k, kRateIndex32k)) {
         return run(AudioVoiceSrcProc8KTo32K);
     }
     return kSrcUnsupportedRates;

@@ -79,7 +79,7 @@ void store_config(AudioVoiceState& state, const AudioVoiceSysConfig& config)
     state.bitWidth = config.bitWidth;
     state.inRateIndex = config.inRateIndex;
     std::copy_n(config.reserved, 2, state.reserved);
-    state.soundField = 1;
+    state.soundField = kSoundFieldUsual;
     state.upFrames = state.dnFrames = 0;
 }
 

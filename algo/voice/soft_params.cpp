@@ -9,7 +9,8 @@ enum BackupBlock { kFirstVolumeBlock = 0, kFirstCompensationBlock = 4, kBackupBl
 constexpr int kVolumeSets = 3;
 constexpr int kTablesPerScene = 4;
 
-constexpr uint8_t kLastScene = 2;
+// Places in AudioVoiceBackup.
+enum StoredSet { kUsualSet = 0, kAlternativeSet = 1, kVariantVolumeSet = 2 };
 
 // A module that may be switched: it starts afresh when it was off, and is on only once it has its parameters.
 template <typename Init, typename Set>
@@ -243,13 +244,16 @@ uint32_t AudioVoiceDnSfCh(AudioVoiceState* state, const AudioCommonState* common
 {
     const uint8_t scene = state->dyn.soundField;
     AudioVoiceBackup& backup = state->backup;
-    if (scene > kLastScene || scene == state->soundField || common->param.soundFieldEnable != 1 || !backup.stored) {
+    if (scene > kSoundFieldVariant || scene == state->soundField || common->param.soundFieldEnable != 1 ||
+        !backup.stored) {
         return kVoiceOk;
     }
     state->soundField = scene;
-    const int volume_set = scene == 1 ? 0 : scene == 2 && common->param.soundFieldMode == 1 ? 2 : 1;
-    VoiceSteps steps{set_voice_compensation(*state, backup.compensation[scene == 1 ? 0 : 1], scratch)};
-    steps.run([&] { return AudioVoiceSoftSetVolumeParams(state, backup.volume[volume_set], scratch); });
+    const StoredSet set = scene == kSoundFieldUsual ? kUsualSet : kAlternativeSet;
+    const bool own_volume = scene == kSoundFieldVariant && common->param.soundFieldMode == 1;
+    uint8_t* const volume = backup.volume[own_volume ? kVariantVolumeSet : set];
+    VoiceSteps steps{set_voice_compensation(*state, backup.compensation[set], scratch)};
+    steps.run([&] { return AudioVoiceSoftSetVolumeParams(state, volume, scratch); });
     return steps.code;
 }
 

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr int32_t kOneDbQ15 = 32768;
 constexpr uint16_t kLastFrameOfSecond = 99;
 constexpr uint32_t kFramesBeforeMeans = 1000;
 
@@ -68,7 +67,7 @@ void close_uplink_extras(AudioVoiceStatistics& bsd)
     recent.subbandRingDb[up.next] = mean_db(static_cast<int16_t>(recent.subbandSumDb), up.speechFrames);
     recent.doubleTalkRing[up.next] = static_cast<int8_t>(recent.doubleTalkFrames);
     if (up.speechFrames > 0) {
-        bsd.speechSeconds = fix::add32(bsd.speechSeconds, 1);
+        count_up(bsd.speechSeconds);
         bsd.micTotalDb = fix::add32(bsd.micTotalDb, mean_db(fix::shr_round32(up.inSumDbQ15, 15), up.speechFrames));
         bsd.subbandTotalDb = fix::add32(bsd.subbandTotalDb, recent.subbandRingDb[up.next]);
     }
@@ -80,13 +79,13 @@ void close_uplink_extras(AudioVoiceStatistics& bsd)
 void follow(AudioVoiceEvent& event, bool happening)
 {
     if (!happening) {
-        event.holdFrames = static_cast<int16_t>(std::max(event.holdFrames - 1, 0));
+        count_down(event.holdFrames);
         if (event.holdFrames == 0) {
             event.frames = event.lasting = 0;
         }
         return;
     }
-    event.frames = std::min(fix::add16(event.frames, 1), kEventMostFrames);
+    count_up(event.frames, kEventMostFrames);
     if (event.frames > kEventSettledFrames) {
         event.holdFrames = kEventHoldFrames;
     }
@@ -164,8 +163,9 @@ void AudioVoiceGetBsdMicRms(AudioVoiceState* state, const int16_t* mic0, const i
     const int16_t* const frames[] = {mic0, mic1, mic2};
     for (int k = 0; k < std::ssize(frames); ++k) {
         const int32_t gain_db = voice_pre_gain_db(*state) + param.micGainIdx[k];
-        state->bsd.recent.levels.mic[k] =
-            k < param.micNum ? AudioCommonCalcRms(n, frames[k]) + gain_db * kOneDbQ15 : kVoiceSilenceDb * kOneDbQ15;
+        state->bsd.recent.levels.micDbQ15[k] = k < param.micNum
+                                                   ? AudioCommonCalcRms(n, frames[k]) + gain_db * fix::db_q15(1)
+                                                   : fix::db_q15(kVoiceSilenceDb);
     }
 }
 
@@ -174,15 +174,16 @@ void AudioVoiceGetBsdParamsUp(AudioVoiceState* state, const int16_t* reference, 
     const AudioCommonState& common = *state->common;
     AudioVoiceStatistics::Recent& recent = state->bsd.recent;
     AudioVoiceEchoDet& levels = recent.levels;
-    levels.uplinkOut = AudioCommonCalcRms(n, out);
-    levels.reference = AudioCommonCalcRms(std::min(n, kCommonBandFrame), reference);
+    levels.uplinkOutDbQ15 = AudioCommonCalcRms(n, out);
+    levels.referenceDbQ15 = AudioCommonCalcRms(std::min(n, kCommonBandFrame), reference);
     levels.doubleTalk = common.aecDt;
 
     if (recent.up.frames == kLastFrameOfSecond) {
         close_uplink_extras(state->bsd);
     }
     const bool speech = common.aecBsdWord == 1;
-    count_frame(recent.up, speech, levels.mic[0], levels.uplinkOut, gain_db_q15(state->en.agcUp, state->up.agc));
+    count_frame(recent.up, speech, levels.micDbQ15[0], levels.uplinkOutDbQ15,
+                gain_db_q15(state->en.agcUp, state->up.agc));
     recent.doubleTalkFrames += common.aecDt == 1 ? 1 : 0;
     if (speech) {
         recent.subbandSumDb = fix::add32(recent.subbandSumDb, common.subbandRms[0].totalDb);
@@ -192,9 +193,9 @@ void AudioVoiceGetBsdParamsUp(AudioVoiceState* state, const int16_t* reference, 
 void AudioVoiceGetBsdParamsDn(AudioVoiceState* state, const int16_t* in, const int16_t* out, int16_t speech, int32_t n)
 {
     AudioVoiceEchoDet& levels = state->bsd.recent.levels;
-    levels.downlinkIn = AudioCommonCalcRms(std::min<int32_t>(n, state->common->frameLen), in);  // shorter at 8 kHz
-    levels.downlinkOut = AudioCommonCalcRms(n, out);
-    count_frame(state->bsd.recent.down, speech == 1, levels.downlinkIn, levels.downlinkOut,
+    levels.downlinkInDbQ15 = AudioCommonCalcRms(std::min<int32_t>(n, state->common->frameLen), in);  // shorter at 8 kHz
+    levels.downlinkOutDbQ15 = AudioCommonCalcRms(n, out);
+    count_frame(state->bsd.recent.down, speech == 1, levels.downlinkInDbQ15, levels.downlinkOutDbQ15,
                 gain_db_q15(state->en.agcDn, state->dn.agc));
 }
 

@@ -13,14 +13,14 @@ struct AudioVoiceState;
 constexpr int kVoiceSeconds = 10;
 constexpr int32_t kVoiceSilenceDb = -90;  // also a second without speech
 
-// The last frame's levels, Q15.
+// The last frame's levels.
 struct AudioVoiceEchoDet {
-    int32_t downlinkIn;
-    int32_t downlinkOut;
-    int32_t mic[3];  // with the pre-gain and their own
-    int32_t reference;
-    int32_t doubleTalk;  // the echo canceller's flag, no level
-    int32_t uplinkOut;
+    int32_t downlinkInDbQ15;
+    int32_t downlinkOutDbQ15;
+    int32_t micDbQ15[3];  // with the pre-gain and their own
+    int32_t referenceDbQ15;
+    int32_t doubleTalk;  // the echo canceller's flag
+    int32_t uplinkOutDbQ15;
 };
 static_assert(sizeof(AudioVoiceEchoDet) == 32);
 

@@ -45,13 +45,13 @@ TEST(VoiceStatistics, KnowTheLastFramesLevels)
         chain.receive(tone(-15));
 
         const auto levels = read<AudioVoiceEchoDet>(AudioVoiceGetBsdEchoDet, chain);
-        const std::pair<int32_t, int> expected[] = {{levels.downlinkIn, -15},
-                                                    {levels.downlinkOut, -20},
-                                                    {levels.mic[0], -14},
-                                                    {levels.mic[1], microphones > 1 ? -22 : -90},
-                                                    {levels.mic[2], microphones > 2 ? -34 : -90},
-                                                    {levels.reference, -25},
-                                                    {levels.uplinkOut, -14}};
+        const std::pair<int32_t, int> expected[] = {{levels.downlinkInDbQ15, -15},
+                                                    {levels.downlinkOutDbQ15, -20},
+                                                    {levels.micDbQ15[0], -14},
+                                                    {levels.micDbQ15[1], microphones > 1 ? -22 : -90},
+                                                    {levels.micDbQ15[2], microphones > 2 ? -34 : -90},
+                                                    {levels.referenceDbQ15, -25},
+                                                    {levels.uplinkOutDbQ15, -14}};
         for (const auto& [level_q15, db] : expected) {
             EXPECT_NEAR(level_q15 / 32768.0, db, 0.2);
         }

@@ -10,16 +10,18 @@
 #include "algo/common/fixed/fixed.h"
 #include "algo/common/fixed/fixmath.h"
 #include "algo/fixed_frame/frame_ops.h"
+#include "algo/fixed_frame/idioms.h"
 #include "algo/voice/chain.h"
 #include "algo/voice/pre/pre.h"
 
 namespace {
 
-constexpr int32_t kOneDbQ15 = 32768;
 // What the AGC takes for the noise while no reducer measures it, and how much less at 32 kHz.
-constexpr int32_t kUnmeasuredNoiseDbQ15 = -100 * kOneDbQ15;
-constexpr int32_t kWideSpectrumNoiseDbQ15 = 6 * kOneDbQ15;
+constexpr int32_t kUnmeasuredNoiseDbQ15 = fix::db_q15(-100);
+constexpr int32_t kWideSpectrumNoiseDbQ15 = fix::db_q15(6);
 constexpr int32_t kUnmeasuredSpeechToFloor = 1 << 30;
+
+constexpr int kReducerSlots = kVoiceReferenceSlot;  // no reducer listens to the fourth microphone
 
 struct UplinkFrame {
     AudioVoiceState& state;
@@ -27,7 +29,7 @@ struct UplinkFrame {
     AudioMaintainTrace* trace;
     int length;
     int32_t* work;  // buffer 0
-    void* eq_scratch;
+    void* eqScratch;
     Carver scratch;  // behind the work area
 };
 
@@ -36,7 +38,7 @@ struct Microphones {
     int count;
     int16_t* input[kVoiceMics];  // the caller's frame, or the converted one in its room
     int16_t* room[kVoiceMics];   // in the scratch
-    void* scratch_behind;
+    void* scratchBehind;
 };
 
 uint32_t check_arguments(const AudioVoiceIo* io, const int16_t* out)
@@ -86,13 +88,13 @@ uint32_t take_microphones(const UplinkFrame& frame, const AudioVoiceIo& io, Micr
     for (int k = 0; k < mics.count; ++k) {
         mics.room[k] = memory.take<int16_t>(frame.length * sizeof(int16_t));
     }
-    mics.scratch_behind = memory.rest<void>();
+    mics.scratchBehind = memory.rest<void>();
 
     for (int k = 0; k < mics.count; ++k) {
         int16_t* const given = k == 0 ? io.mic0 : io.mics + (k - 1) * halfwords_per_input;
         const void* at_rate = given;
         if (other_rate) {
-            void* const converted = wide ? mics.scratch_behind : mics.room[k];
+            void* const converted = wide ? mics.scratchBehind : mics.room[k];
             if (const int32_t code = AudioVoiceSrcApply(&state.micSrc[k], given, converted); code != 0) {
                 return voice_code(kVoiceSrcBase, code);
             }
@@ -152,11 +154,11 @@ void prepare_level_tests(const UplinkFrame& frame)
 {
     AudioCommonState& common = frame.common;
     const int32_t pre_gain_db = voice_pre_gain_db(frame.state);
-    common.micLvl1 = frame.state.bsd.recent.levels.mic[0];
-    common.micLvl2 = frame.state.bsd.recent.levels.mic[1];
-    common.micThrLow = (pre_gain_db + common.param.micLevelThrLow) * kOneDbQ15;
-    common.micThrHigh = (pre_gain_db + common.param.micLevelThrHigh) * kOneDbQ15;
-    common.micDiffThr = common.param.micLevelDiffThr * kOneDbQ15;
+    common.micLvl1 = frame.state.bsd.recent.levels.micDbQ15[0];
+    common.micLvl2 = frame.state.bsd.recent.levels.micDbQ15[1];
+    common.micThrLow = (pre_gain_db + common.param.micLevelThrLow) * fix::db_q15(1);
+    common.micThrHigh = (pre_gain_db + common.param.micLevelThrHigh) * fix::db_q15(1);
+    common.micDiffThr = common.param.micLevelDiffThr * fix::db_q15(1);
 }
 
 int32_t analyse(const UplinkFrame& frame, const Microphones& mics, int16_t* references)
@@ -165,12 +167,12 @@ int32_t analyse(const UplinkFrame& frame, const Microphones& mics, int16_t* refe
     int16_t** const slots = frame.state.frameSlot;
     prepare_level_tests(frame);
     // A reducer that is set for more microphones than there are hears silence, not what the scratch held.
-    for (int slot = mics.count; slot < 3; ++slot) {
+    for (int slot = mics.count; slot < kReducerSlots; ++slot) {
         std::fill_n(common.mic[slot].spectrum, common.fftLen + 2, 0);
     }
     const int32_t code = AudioCommonPreProcUp(&frame.state, slots[0], slots[1], slots[2], slots[3], references,
-                                              frame.trace, mics.scratch_behind);
-    for (int slot = 0; slot < 3; ++slot) {
+                                              frame.trace, mics.scratchBehind);
+    for (int slot = 0; slot < kReducerSlots; ++slot) {
         slots[slot] = common.rateIndex == kRateIndex32k ? common.mic[slot].lowBand : common.mic[slot].frame;
     }
     slots[kVoiceReferenceSlot] = common.refFrame[0];
@@ -268,8 +270,8 @@ uint32_t shape_level_and_tone(const UplinkFrame& frame)
     steps.run_if(state.en.drcUp, kVoiceDrcUpBase,
                  [&] { return AudioDrcApply(state.up.drc, common, block, block, frame.scratch.rest<void>()); });
     steps.run(kVoiceEqUpBase, [&] {
-        return AudioEqFirApply(state.up.eq, common, nullptr, nullptr, block, block, state.en.eqUp, 0, -1, kVoiceUplink,
-                               frame.trace, frame.eq_scratch);
+        return AudioEqFirApply(state.up.eq, common, nullptr, nullptr, block, block, state.en.eqUp, /*deesser_on=*/0,
+                               /*ignored=*/-1, kVoiceUplink, frame.trace, frame.eqScratch);
     });
     steps.run_if(state.en.limiterUp, kVoiceLimiterUpBase,
                  [&] { return AudioLimiterApply(state.limUp, common, block, block, frame.trace); });

@@ -72,10 +72,17 @@ struct AudioVoiceDynParams {
     uint8_t reverbLevel;  // of the room, for MMHF
     uint8_t unused2;
     uint8_t compensationOn;  // not 0: the loudspeaker's compensation may work
-    uint8_t soundField;      // the scene asked for, 0 ... 2
+    uint8_t soundField;      // the AudioVoiceSoundField asked for
     uint8_t unread[22];
 };
 static_assert(sizeof(AudioVoiceDynParams) == 32);
+
+// The sound-field scenes. Each has its own volume set and compensation: see AudioVoiceBakupParams.
+enum AudioVoiceSoundField : uint8_t {
+    kSoundFieldAlternative = 0,
+    kSoundFieldUsual = 1,    // in force after a reset
+    kSoundFieldVariant = 2,  // as kSoundFieldAlternative, but with `soundFieldMode` 1 it has a volume set of its own
+};
 
 // What an uplink frame tells a later stage outside the chain.
 struct AudioVoiceUpExport {

@@ -104,7 +104,7 @@ struct AudioVoiceState {
     AudioVoiceSrcState dnSrc;  // 8 to 16 kHz, while the downlink passes through
     uint16_t dmdWord;          // of the parameter set, for the log
     uint8_t upRouteSel;        // 1 ... 4: that microphone slot goes out unprocessed
-    uint8_t tmnrGainSel;
+    uint8_t tmnrGainSel;       // not 0: ANR fades over from the gains that TMNR left
 
     // The configuration.
     int32_t secondMic;
@@ -115,16 +115,16 @@ struct AudioVoiceState {
     uint16_t bitWidth;
     uint16_t inRateIndex;
     uint16_t reserved[2];
-    uint32_t memLen;  // from this record's start
+    uint32_t memLen;  // bytes, from this record's start
     uint32_t minScratch;
     int32_t procRateIndex;  // of the echo canceller and the noise reducers: 1 at 32 kHz
 
-    uint8_t soundField;  // the scene in force
+    uint8_t soundField;  // the AudioVoiceSoundField in force
     uint8_t dnMsg;       // 1: the last downlink frame held speech
     uint32_t upFrames;   // since the last reset
     uint32_t dnFrames;
 
-    AudioVoiceModuleEnChar en;
+    AudioVoiceModuleEnChar en;  // the modules that are on
     AudioVoiceUpHandle up;
     AudioHfnrState* hfnr;
     AudioVoiceDnHandle dn;
@@ -141,6 +141,7 @@ struct AudioVoiceState {
     AudioDnnState* dnn;
     bool tmnrIntact;  // no other noise reducer has used its memory since its Init
 
+    // The second loudspeaker.
     AudioVoiceSpeakerEnables en2;
     uint8_t mutes;  // AudioVoiceMuteBit
     AudioVoiceSpeaker second;

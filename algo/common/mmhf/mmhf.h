@@ -29,20 +29,20 @@ TALKWELL_API int16_t MMHF_Realifft_opt(int32_t* x, int32_t n);  // returns the r
 // embeds this record in its state, sets the counts, flags and the microphone
 // level before each call, and reads the levels after it.
 struct MmhfLevels {
-    int16_t frame_count;    // 1 in the first frame
-    int16_t mic_level_q8;   // dB
-    int16_t decisions[16];  // ring of mode decisions
-    int16_t decision_pos;
-    int16_t hold;  // keeps floor and long-term level
-    int32_t floor_q15;
-    int32_t long_term_q15;
-    int16_t quiet_count;  // 0 ... 15
+    int16_t frames;  // 1 in the first frame
+    int16_t micLevelDbQ8;
+    int16_t voicing[16];    // ring: 1 for a frame with a pitch
+    int16_t oldestVoicing;  // its place
+    int16_t hold;           // keeps floor and long-term level
+    int32_t floorDbQ15;
+    int32_t longTermDbQ15;
+    int16_t quietFrames;  // 0 ... 15
     int16_t quiet;
-    int16_t gate_count;
-    int32_t activity_count;
-    int32_t tracker_switch;
-    int32_t lower_q15;
-    int32_t upper_q15;
+    int16_t jumpFrames;  // in a row, with a level far above the usual one
+    int32_t framesSinceHarmonics;
+    int32_t speechFrames;  // 0 until the talker has been heard
+    int32_t lowerDbQ15;
+    int32_t upperDbQ15;
 };
 TALKWELL_API void Zelvo_MMHF_CalcSpecDb(MmhfLevels* levels, const int64_t* powers);  // 128 bins
 

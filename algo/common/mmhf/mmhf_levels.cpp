@@ -43,18 +43,18 @@ int16_t frame_level_db_q8(const int64_t* powers)
 // long-term level; 16 of them in a row set the flag.
 void count_quiet(MmhfLevels& s, int32_t mic_q15)
 {
-    if (mic_q15 > s.long_term_q15) {
-        s.quiet_count = 0;
-    } else if (mic_q15 > sub32(s.long_term_q15, kDecibelQ15)) {
-        s.quiet_count = std::max<int16_t>(s.quiet_count - 1, 0);
-    } else if (++s.quiet_count >= 16) {
-        s.quiet_count = 15;
+    if (mic_q15 > s.longTermDbQ15) {
+        s.quietFrames = 0;
+    } else if (mic_q15 > sub32(s.longTermDbQ15, kDecibelQ15)) {
+        s.quietFrames = std::max<int16_t>(s.quietFrames - 1, 0);
+    } else if (++s.quietFrames >= 16) {
+        s.quietFrames = 15;
         s.quiet = 1;
     }
-    if (s.hold == 1 || s.decisions[s.decision_pos & 15] == 1) {
-        s.quiet_count = 0;
+    if (s.hold == 1 || s.voicing[s.oldestVoicing & 15] == 1) {
+        s.quietFrames = 0;
     }
-    if (s.quiet_count == 0) {
+    if (s.quietFrames == 0) {
         s.quiet = 0;
     }
 }
@@ -62,21 +62,21 @@ void count_quiet(MmhfLevels& s, int32_t mic_q15)
 void track_range(MmhfLevels& s, int32_t frame_q15, int32_t mic_q15)
 {
     int32_t keep_lower = kKeep98, keep_upper = kKeep99;
-    const bool uncertain = s.activity_count < 21 || add32(frame_q15, 3 * kDecibelQ15) <= mic_q15;
-    if (uncertain && s.lower_q15 <= std::min(frame_q15, mic_q15)) {
-        keep_lower = keep_upper = s.activity_count > 0 ? kKeep999 : kKeepAll;
+    const bool uncertain = s.framesSinceHarmonics < 21 || add32(frame_q15, 3 * kDecibelQ15) <= mic_q15;
+    if (uncertain && s.lowerDbQ15 <= std::min(frame_q15, mic_q15)) {
+        keep_lower = keep_upper = s.framesSinceHarmonics > 0 ? kKeep999 : kKeepAll;
     }
-    if (s.activity_count <= 10 || s.frame_count <= 20 || s.gate_count != 0) {
-        keep_upper = s.activity_count > 30 ? keep_lower : kKeepAll;
+    if (s.framesSinceHarmonics <= 10 || s.frames <= 20 || s.jumpFrames != 0) {
+        keep_upper = s.framesSinceHarmonics > 30 ? keep_lower : kKeepAll;
     }
 
-    s.lower_q15 = smoothed(s.lower_q15, std::min(frame_q15, mic_q15), keep_lower);
-    const int32_t upper = smoothed(s.upper_q15, mic_q15, keep_upper);
-    s.upper_q15 = s.frame_count >= 20 && s.gate_count <= 10 ? upper : s.lower_q15;
+    s.lowerDbQ15 = smoothed(s.lowerDbQ15, std::min(frame_q15, mic_q15), keep_lower);
+    const int32_t upper = smoothed(s.upperDbQ15, mic_q15, keep_upper);
+    s.upperDbQ15 = s.frames >= 20 && s.jumpFrames <= 10 ? upper : s.lowerDbQ15;
 
     // Until the microphone's activity is known, it sets both.
-    if (s.frame_count <= 19 && (s.tracker_switch == 0 || s.activity_count >= 11)) {
-        s.lower_q15 = s.upper_q15 = mic_q15;
+    if (s.frames <= 19 && (s.speechFrames == 0 || s.framesSinceHarmonics >= 11)) {
+        s.lowerDbQ15 = s.upperDbQ15 = mic_q15;
     }
 }
 
@@ -88,17 +88,17 @@ void Zelvo_MMHF_CalcSpecDb(MmhfLevels* levels, const int64_t* powers)
     constexpr int16_t kOffsetQ8 = 6 * 256;
     MmhfLevels& s = *levels;
     const int32_t frame_q15 = q15_from_q8(add16(sub16(frame_level_db_q8(powers), kFullScaleQ8), kOffsetQ8));
-    const int32_t mic_q15 = q15_from_q8(s.mic_level_q8);
-    const int32_t lower = std::min(frame_q15, q15_from_q8(add16(s.mic_level_q8, kOffsetQ8)));
+    const int32_t mic_q15 = q15_from_q8(s.micLevelDbQ8);
+    const int32_t lower = std::min(frame_q15, q15_from_q8(add16(s.micLevelDbQ8, kOffsetQ8)));
 
-    if (s.frame_count == 1) {
-        s.floor_q15 = lower;
-        s.long_term_q15 = frame_q15;
+    if (s.frames == 1) {
+        s.floorDbQ15 = lower;
+        s.longTermDbQ15 = frame_q15;
     }
     if (s.hold == 0) {
-        s.floor_q15 = smoothed(s.floor_q15, lower, kKeep98);
-        const int32_t keep = frame_q15 >= s.long_term_q15 ? kKeep99 : kKeep90;  // falls faster than it rises
-        s.long_term_q15 = smoothed(s.long_term_q15, frame_q15, keep);
+        s.floorDbQ15 = smoothed(s.floorDbQ15, lower, kKeep98);
+        const int32_t keep = frame_q15 >= s.longTermDbQ15 ? kKeep99 : kKeep90;  // falls faster than it rises
+        s.longTermDbQ15 = smoothed(s.longTermDbQ15, frame_q15, keep);
     }
     count_quiet(s, mic_q15);
     track_range(s, frame_q15 - 6 * kDecibelQ15, mic_q15);

@@ -134,18 +134,18 @@ struct Powers {
 TEST(MmhfLevels, FollowARisingVoice)
 {
     MmhfLevels s{};
-    s.mic_level_q8 = -7680;
-    s.tracker_switch = 1;
-    s.lower_q15 = s.upper_q15 = -2293760;
+    s.micLevelDbQ8 = -7680;
+    s.speechFrames = 1;
+    s.lowerDbQ15 = s.upperDbQ15 = -2293760;
     for (int16_t k = 1; k <= 30; ++k) {
-        s.frame_count = k;
-        s.activity_count = k;
+        s.frames = k;
+        s.framesSinceHarmonics = k;
         Zelvo_MMHF_CalcSpecDb(&s, Powers((1000 + 37 * k) * 1000).bins);
     }
-    EXPECT_EQ(s.floor_q15, -2129774);
-    EXPECT_EQ(s.long_term_q15, -2142374);
-    EXPECT_EQ(s.lower_q15, -1238682);
-    EXPECT_EQ(s.upper_q15, -983040);
+    EXPECT_EQ(s.floorDbQ15, -2129774);
+    EXPECT_EQ(s.longTermDbQ15, -2142374);
+    EXPECT_EQ(s.lowerDbQ15, -1238682);
+    EXPECT_EQ(s.upperDbQ15, -983040);
 }
 
 // Every count and flag that the reducer may set, in all combinations.
@@ -160,17 +160,17 @@ TEST(MmhfLevels, KeepTheirBits)
     Crc32 checksum;
     for (int frame = 0; frame < 4000; ++frame) {
         if (frame % 20 == 0) {
-            s.activity_count = next(3) == 0 ? 0 : next(40);
-            s.frame_count = next(3) == 0 ? 1 : next(40);
-            s.gate_count = next(2) == 0 ? 0 : next(14);
+            s.framesSinceHarmonics = next(3) == 0 ? 0 : next(40);
+            s.frames = next(3) == 0 ? 1 : next(40);
+            s.jumpFrames = next(2) == 0 ? 0 : next(14);
             s.hold = next(4) == 0 ? next(3) : int16_t{0};
-            s.decisions[0] = next(8) == 0 ? 1 : 0;
-            s.tracker_switch = next(2);
+            s.voicing[0] = next(8) == 0 ? 1 : 0;
+            s.speechFrames = next(2);
         }
-        s.mic_level_q8 = static_cast<int16_t>(-5000 - next(12000));
+        s.micLevelDbQ8 = static_cast<int16_t>(-5000 - next(12000));
         Zelvo_MMHF_CalcSpecDb(&s, Powers(int64_t{1} << next(32)).bins);
         for (const int32_t value :
-             {s.floor_q15, s.long_term_q15, s.lower_q15, s.upper_q15, int32_t{s.quiet}, int32_t{s.quiet_count}}) {
+             {s.floorDbQ15, s.longTermDbQ15, s.lowerDbQ15, s.upperDbQ15, int32_t{s.quiet}, int32_t{s.quietFrames}}) {
             checksum.add(value);
         }
     }
@@ -180,39 +180,39 @@ TEST(MmhfLevels, KeepTheirBits)
 TEST(MmhfLevels, StartWithTheFirstFrameAndTheMicrophone)
 {
     MmhfLevels s{};
-    s.frame_count = 1;
-    s.mic_level_q8 = -20000;
+    s.frames = 1;
+    s.micLevelDbQ8 = -20000;
     Zelvo_MMHF_CalcSpecDb(&s, Powers(0).bins);
-    EXPECT_NEAR(s.long_term_q15, -2561152, 1);
-    EXPECT_NEAR(s.floor_q15, -2561152, 1);
-    EXPECT_EQ(s.lower_q15, -20000 * 128);
-    EXPECT_EQ(s.upper_q15, -20000 * 128);
+    EXPECT_NEAR(s.longTermDbQ15, -2561152, 1);
+    EXPECT_NEAR(s.floorDbQ15, -2561152, 1);
+    EXPECT_EQ(s.lowerDbQ15, -20000 * 128);
+    EXPECT_EQ(s.upperDbQ15, -20000 * 128);
 }
 
 TEST(MmhfLevels, QuietFlagNeedsSixteenFrames)
 {
     MmhfLevels s{};
-    s.mic_level_q8 = -25600;  // 100 dB below full scale
-    for (s.frame_count = 1; s.frame_count <= 15; ++s.frame_count) {
+    s.micLevelDbQ8 = -25600;  // 100 dB below full scale
+    for (s.frames = 1; s.frames <= 15; ++s.frames) {
         Zelvo_MMHF_CalcSpecDb(&s, Powers(1000000).bins);
     }
     EXPECT_EQ(s.quiet, 0);
     Zelvo_MMHF_CalcSpecDb(&s, Powers(1000000).bins);
     EXPECT_EQ(s.quiet, 1);
-    EXPECT_EQ(s.quiet_count, 15);
+    EXPECT_EQ(s.quietFrames, 15);
 
-    const int32_t floor = s.floor_q15, long_term = s.long_term_q15;
+    const int32_t floor = s.floorDbQ15, long_term = s.longTermDbQ15;
     s.hold = 2;  // holds the levels and goes on counting
     Zelvo_MMHF_CalcSpecDb(&s, Powers(5000000).bins);
-    EXPECT_EQ(s.floor_q15, floor);
-    EXPECT_EQ(s.long_term_q15, long_term);
+    EXPECT_EQ(s.floorDbQ15, floor);
+    EXPECT_EQ(s.longTermDbQ15, long_term);
     EXPECT_EQ(s.quiet, 1);
     s.hold = 0;
-    s.decision_pos = 3;
-    s.decisions[3] = 1;
+    s.oldestVoicing = 3;
+    s.voicing[3] = 1;
     Zelvo_MMHF_CalcSpecDb(&s, Powers(1000000).bins);
     EXPECT_EQ(s.quiet, 0);
-    EXPECT_EQ(s.quiet_count, 0);
+    EXPECT_EQ(s.quietFrames, 0);
 }
 
 }  // namespace

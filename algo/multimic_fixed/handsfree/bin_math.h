@@ -26,12 +26,13 @@ constexpr int64_t scale64(int64_t x, int32_t factor_q31)
     return (x >> 31) * factor_q31 + (((x & kMax32) * factor_q31) >> 31);
 }
 
-// keep * old + (1 - keep) * fresh
+// keep * old + (1 - keep) * fresh, as blend_q31 but for 64 bits, and rounded down.
 constexpr int64_t smooth64(int64_t old, int64_t fresh, int32_t keep_q31)
 {
     return scale64(old, keep_q31) + scale64(fresh, kMax32 - keep_q31);
 }
-// The same, rounded to the nearest: a slow smoother stalls a little short of its target.
+// The same, rounded once and to the nearest, where blend_q31 rounds each product.
+// A slow smoother stalls a little short of its target.
 constexpr int16_t smooth16(int16_t old, int16_t fresh, int32_t keep_q31)
 {
     const int64_t sum_q31 = int64_t{old} * keep_q31 + int64_t{fresh} * (kMax32 - keep_q31);
@@ -108,32 +109,25 @@ struct Reciprocal {
 
 constexpr int kWeightBits = 28;  // of the adaptive filters
 
-inline int count_flags(const uint8_t* flags, int first, int end)
-{
-    int count = 0;
-    for (int k = first; k < end; ++k) {
-        count += flags[k];
-    }
-    return count;
-}
-
 // The echo is as coherent as the talker, and as harmonic: above this weight there is none.
 constexpr int32_t kEchoFreeQ31 = q31(0.2);
 
 inline bool echo_free(const AudioMmhfState& state)
 {
-    return state.levels.echo_free_q31 > kEchoFreeQ31;
+    return state.levels.echoFreeQ31 > kEchoFreeQ31;
 }
+
+// Of `talkerShareQ31`: below it the talker counts as gone.
+constexpr int32_t kTalkerPresentQ31 = q31(0.5);
 
 inline bool noise_is_loud(const AudioMmhfState& state)
 {
-    return std::min(state.floors.lower_q15, state.floors.upper_q15) > state.params.noiseTypeLevelDb * kOneQ15;
+    return std::min(state.floors.lowerDbQ15, state.floors.upperDbQ15) > state.params.noiseTypeLevelDb * kOneQ15;
 }
 
-// A full-scale signal's bin power.
-inline int16_t full_scale_db_q8(const AudioMmhfState& state)
+inline bool is_wide(const AudioMmhfState& state)
 {
-    return state.last_bin == kWideBins ? 27638 : 26868;  // 107.96 and 104.95 dB
+    return state.lastBin == kWideBins;
 }
 
 }  // namespace mmhf_fixed

@@ -48,14 +48,14 @@ void smooth_low_band(CepstralSmoother& smoother, int32_t talker_q31, bool emphas
                      SmootherWork& work)
 {
     if (smoother.frames == 1) {
-        std::copy_n(work.plain, kLowBins, smoother.low_q24);
-        std::copy_n(work.plain, kLowBins, smoother.low_peak_q24);
+        std::copy_n(work.plain, kLowBins, smoother.lowQ24);
+        std::copy_n(work.plain, kLowBins, smoother.lowPeakQ24);
     }
     for (int q = 0; q < kLowBins; ++q) {
         const int32_t now = work.plain[q];
-        int32_t& smoothed = smoother.low_q24[q];
-        int32_t& peak = smoother.low_peak_q24[q];
-        smoothed = blend_q31(smoothed, now, smoother.keep_q31[q]);
+        int32_t& smoothed = smoother.lowQ24[q];
+        int32_t& peak = smoother.lowPeakQ24[q];
+        smoothed = blend_q31(smoothed, now, smoother.keepQ31[q]);
         peak = std::max(now, blend_q31(peak, now, kKeepPeakQ31));
         const bool pitch = q >= kEnvelopeQuefrencies && peak > kPitchPeakQ24;
         work.plain[q] = pitch ? blend_q31(now, smoothed, talker_q31) : smoothed;
@@ -67,8 +67,8 @@ void smooth_low_band(CepstralSmoother& smoother, int32_t talker_q31, bool emphas
 void forget_pitch(CepstralSmoother& smoother, int lag, SmootherWork& work)
 {
     for (int q = std::max(lag - 1, 0); q <= std::min(lag + 1, kLowBins - 1); ++q) {
-        if (smoother.low_peak_q24[q] <= kPitchPeakQ24) {
-            smoother.low_q24[q] = work.plain[q] = work.emphasised[q] = 0;
+        if (smoother.lowPeakQ24[q] <= kPitchPeakQ24) {
+            smoother.lowQ24[q] = work.plain[q] = work.emphasised[q] = 0;
         }
     }
 }
@@ -77,11 +77,11 @@ void forget_pitch(CepstralSmoother& smoother, int lag, SmootherWork& work)
 void smooth_wide_band(CepstralSmoother& smoother, int32_t* cepstrum_q24)
 {
     if (smoother.frames == 1) {
-        std::copy_n(cepstrum_q24, kWideBins, smoother.wide_q24);
+        std::copy_n(cepstrum_q24, kWideBins, smoother.wideQ24);
     }
     for (int q = 0; q < kWideBins; ++q) {
-        cepstrum_q24[q] = smoother.wide_q24[q] =
-            blend_q31(smoother.wide_q24[q], cepstrum_q24[q], smoother.keep_q31[q / 2]);
+        cepstrum_q24[q] = smoother.wideQ24[q] =
+            blend_q31(smoother.wideQ24[q], cepstrum_q24[q], smoother.keepQ31[q / 2]);
     }
 }
 
@@ -92,7 +92,7 @@ extern "C" void Zelvo_MMHF_CepstralPrioriSNROrsa_HIFI(CepstralSmoother* smoother
                                                       int32_t talker_q31, int32_t emphasis_q15, SmootherWork* work)
 {
     ++smoother->frames;
-    const bool wide = smoother->wide_band == 1;
+    const bool wide = smoother->wideBand == 1;
     const int fraction_bits = Zelvo_MMHF_VecPowLn_Q_HIFI(work->wide, enhanced, kExponent, wide ? kWideBins : kLowBins);
     std::copy_n(work->wide, 2 * kLowBins, work->plain);
     to_cepstrum_q24(work->plain, kLowBins, fraction_bits);
@@ -102,8 +102,8 @@ extern "C" void Zelvo_MMHF_CepstralPrioriSNROrsa_HIFI(CepstralSmoother* smoother
     if (refuted) {
         forget_pitch(*smoother, lag, *work);
     }
-    snr_from_cepstrum(work->emphasised, kLowBins, 0, smoother->split_bin, noise, prior_q15);
-    snr_from_cepstrum(work->plain, kLowBins, smoother->split_bin, kLowBins, noise, prior_q15);
+    snr_from_cepstrum(work->emphasised, kLowBins, 0, smoother->splitBin, noise, prior_q15);
+    snr_from_cepstrum(work->plain, kLowBins, smoother->splitBin, kLowBins, noise, prior_q15);
 
     if (wide) {
         to_cepstrum_q24(work->wide, kWideBins, fraction_bits);

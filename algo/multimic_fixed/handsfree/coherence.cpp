@@ -25,6 +25,7 @@ constexpr int kWindowSearchStart = 60;
 constexpr int kWindowWidth = 32;
 constexpr int kWideWindowWidth = 56;
 constexpr int16_t kIncoherentNoiseQ15 = q15(0.5);
+constexpr int kIncoherentBinsInARow = 3;
 constexpr int16_t kClearContrastQ15 = q15(0.3);  // between two squared coherences
 constexpr int16_t kPauseMarginQ15 = q15(0.1);
 constexpr int16_t kLeastTalkerCoherenceQ15 = q15(0.4);
@@ -33,21 +34,16 @@ constexpr int32_t kKeepRisingPauseQ31 = q31(0.995);
 constexpr int32_t kKeepTrackQ31 = q31(0.98);
 constexpr int32_t kKeepTalkerQ31 = q31(0.9);
 
-void take_quarter(int64_t& smoothed, int64_t fresh)
-{
-    smoothed = add64(smoothed - (smoothed >> 2), fresh >> 2);
-}
-
 void smooth_spectra(Coherence& coherence, const int32_t* main, const int32_t* second, int bins)
 {
     for (int k = 0; k < bins; ++k) {
         const int32_t* const x = main + 2 * k;
         const int32_t* const y = second + 2 * k;
         const Complex64 cross = product_with_conjugate(x, y);
-        take_quarter(coherence.main_power[k], power64(x[0], x[1]));
-        take_quarter(coherence.second_power[k], power64(y[0], y[1]));
-        take_quarter(coherence.cross_power[2 * k], cross.re);
-        take_quarter(coherence.cross_power[2 * k + 1], cross.im);
+        take_quarter(coherence.mainPower[k], power64(x[0], x[1]));
+        take_quarter(coherence.secondPower[k], power64(y[0], y[1]));
+        take_quarter(coherence.crossPower[2 * k], cross.re);
+        take_quarter(coherence.crossPower[2 * k + 1], cross.im);
     }
 }
 
@@ -71,9 +67,9 @@ GeometricMean geometric_mean(int64_t a, int64_t b)
 // At 8 kHz the talker's window can reach beyond the last bin, and finds 0 there.
 void square_coherence(CoherenceWork& work, int bins)
 {
-    std::ranges::fill(work.squared_q15, 0);
+    std::ranges::fill(work.squaredQ15, 0);
     for (int k = 0; k < bins; ++k) {
-        work.squared_q15[k] = sat16(power64(work.coherence_q15[2 * k], work.coherence_q15[2 * k + 1]) >> 15);
+        work.squaredQ15[k] = sat16(power64(work.coherenceQ15[2 * k], work.coherenceQ15[2 * k + 1]) >> 15);
     }
 }
 
@@ -81,20 +77,20 @@ void learn_usual_coherence(AudioMmhfState& state, const int16_t* squared_q15, co
 {
     Coherence& usual = state.coherence;
     if (state.speech.harmonics > 0) {
-        count_up(usual.speech_frames);
+        count_up(usual.speechFrames);
     }
     int32_t rate_q31 = kSpeechRateQ31;
     if (state.params.abfEnable == 1) {
-        const bool early = usual.speech_frames < kEarlySpeechFrames;
-        rate_q31 = mul_round_q31(usual.talker_share_q31, early ? kEarlySpeechRateQ31 : kSpeechRateQ31);
+        const bool early = usual.speechFrames < kEarlySpeechFrames;
+        rate_q31 = mul_round_q31(usual.talkerShareQ31, early ? kEarlySpeechRateQ31 : kSpeechRateQ31);
     }
     const int32_t rising_rate_q31 = shl32(rate_q31, 1);
-    for (int k = 0; k < state.last_bin; ++k) {
+    for (int k = 0; k < state.lastBin; ++k) {
         if (flags[k] != 0) {
-            int16_t& of_speech = usual.of_speech_q15[k];
+            int16_t& of_speech = usual.ofSpeechQ15[k];
             of_speech = smooth16(squared_q15[k], of_speech, of_speech < squared_q15[k] ? rising_rate_q31 : rate_q31);
         } else {
-            usual.of_noise_q15[k] = smooth16(usual.of_noise_q15[k], squared_q15[k], kKeepNoiseQ31);
+            usual.ofNoiseQ15[k] = smooth16(usual.ofNoiseQ15[k], squared_q15[k], kKeepNoiseQ31);
         }
     }
 }
@@ -140,21 +136,21 @@ void estimate_diffuse_shares(AudioMmhfState& state, CoherenceWork& work)
 {
     constexpr int kFirstLowBin = 2;
     Coherence& usual = state.coherence;
-    int32_t* const share_q31 = work.share_q31;
-    std::ranges::fill(work.share_q31, 0);
-    usual.low_diffuse_share_q31 = 0;
-    if (state.levels.mic_difference_db_q8 > kMostMicDifferenceDbQ8) {
+    int32_t* const share_q31 = work.shareQ31;
+    std::ranges::fill(work.shareQ31, 0);
+    usual.lowDiffuseShareQ31 = 0;
+    if (state.levels.micDifferenceDbQ8 > kMostMicDifferenceDbQ8) {
         return;
     }
-    Zelvo_MMHF_CalcNoiseProb_HIFI(work.coherence_q15 + 2, state.last_bin, share_q31 + 1);
+    Zelvo_MMHF_CalcNoiseProb_HIFI(work.coherenceQ15 + 2, state.lastBin, share_q31 + 1);
     int64_t low_sum_q31 = 0;
     for (int k = kFirstLowBin; k < kBinAt500Hz; ++k) {
         low_sum_q31 += share_q31[k];
     }
-    usual.low_diffuse_share_q31 = static_cast<int32_t>(low_sum_q31 / (kBinAt500Hz - kFirstLowBin));
+    usual.lowDiffuseShareQ31 = static_cast<int32_t>(low_sum_q31 / (kBinAt500Hz - kFirstLowBin));
     for (int k = 0; k < kLowBins; ++k) {
         const int32_t learnt_q31 =
-            learnt_share_q31(work.squared_q15[k], usual.of_speech_q15[k], usual.of_noise_q15[k], share_q31[k]);
+            learnt_share_q31(work.squaredQ15[k], usual.ofSpeechQ15[k], usual.ofNoiseQ15[k], share_q31[k]);
         share_q31[k] = sqrt64(int64_t{share_q31[k]} * learnt_q31);
     }
 }
@@ -162,45 +158,43 @@ void estimate_diffuse_shares(AudioMmhfState& state, CoherenceWork& work)
 void deliver_diffuse_power(AudioMmhfState& state, const int32_t* share_q31, const uint8_t* flags, const int64_t* power,
                            int64_t* diffuse_power)
 {
-    const int32_t fade_q31 =
-        sat32(int64_t{kEchoFadeSteepness} * std::max(state.levels.echo_free_q31 - kEchoFreeQ31, 0));
+    const int32_t fade_q31 = sat32(int64_t{kEchoFadeSteepness} * std::max(state.levels.echoFreeQ31 - kEchoFreeQ31, 0));
     for (int k = 0; k < state.bins(); ++k) {
         const bool spared = k < kBinAt1kHz && flags[k] != 0;
         const int32_t faded_q31 = mul_round_q31(spared ? sat32(tenth(share_q31[k])) : share_q31[k], fade_q31);
         diffuse_power[k] = scale64(power[k], faded_q31);
-        state.coherence.half_diffuse_share_q31[k] = faded_q31 / 2;
+        state.coherence.halfDiffuseShareQ31[k] = faded_q31 / 2;
     }
 }
 
-// The lowest bin, up to start + 1, that begins three in which noise is incoherent; else -1.
+// The lowest bin, up to start + 1, that begins a row in which noise is incoherent; else -1.
 int first_telling_bin(const int16_t* of_noise_q15, int start)
 {
     int found = -1;
     int in_a_row = 0;
     for (int k = start + 1; k >= 0; --k) {
         in_a_row = of_noise_q15[k] < kIncoherentNoiseQ15 ? in_a_row + 1 : 0;
-        found = in_a_row >= 3 ? k : found;
+        found = in_a_row >= kIncoherentBinsInARow ? k : found;
     }
     return found;
 }
 
 int16_t window_mean(const int16_t* values, int first, int width)
 {
-    return Zelvo_MMHF_AvgFunction(values, first, first + width - 1, 0);
+    return Zelvo_MMHF_AvgFunction(values, first, first + width - 1, /*invert=*/0);
 }
 
 bool talker_is_absent(const Coherence& coherence, int now, int of_noise)
 {
-    const int of_speech = coherence.window_mean_q15;
-    const auto stays_below = [&](int limit) { return now < limit && coherence.fast_track_q15 < limit; };
-    const int above_pauses = add16(coherence.pause_track_q15, kPauseMarginQ15);
+    const int of_speech = coherence.windowMeanQ15;
+    const auto stays_below = [&](int limit) { return now < limit && coherence.fastTrackQ15 < limit; };
+    const int above_pauses = add16(coherence.pauseTrackQ15, kPauseMarginQ15);
     const int above_noise =
         std::min(of_noise + (of_speech - of_noise) / 3, std::max<int>(above_pauses, kLeastTalkerCoherenceQ15));
     if (of_noise + kClearContrastQ15 < of_speech && stays_below(above_noise)) {
         return true;
     }
-    return of_noise < of_speech && coherence.pause_track_q15 + kClearContrastQ15 < of_speech &&
-           stays_below(above_pauses);
+    return of_noise < of_speech && coherence.pauseTrackQ15 + kClearContrastQ15 < of_speech && stays_below(above_pauses);
 }
 
 }  // namespace
@@ -230,15 +224,15 @@ void Zelvo_MMHF_Calc_Cohx_HIFI(const int64_t* cross, const int64_t* main_power, 
 void Zelvo_MMHF_UpDateCohc_HIFI(AudioMmhfState* state, const int16_t* squared_q15, const uint8_t* flags)
 {
     Coherence& coherence = state->coherence;
-    if (state->frame <= kStartUpFrames) {
-        std::copy_n(squared_q15, state->bins(), coherence.of_speech_q15);
-        std::copy_n(squared_q15, state->bins(), coherence.of_noise_q15);
+    if (state->frames <= kStartUpFrames) {
+        std::copy_n(squared_q15, state->bins(), coherence.ofSpeechQ15);
+        std::copy_n(squared_q15, state->bins(), coherence.ofNoiseQ15);
     } else if (echo_free(*state)) {
         learn_usual_coherence(*state, squared_q15, flags);
     }
     const int16_t* const mid = squared_q15 + kBinAt500Hz;
-    coherence.mid_maximum_q15 = *std::max_element(mid, mid + kMidBins - 1);
-    coherence.mid_mean_q15 = sat16(AudioCommonSum16Vec(mid, kMidBins) / kMidBins);
+    coherence.midMaximumQ15 = *std::max_element(mid, mid + kMidBins - 1);
+    coherence.midMeanQ15 = sat16(AudioCommonSum16Vec(mid, kMidBins) / kMidBins);
 }
 
 void Zelvo_MMHF_CalcNoiseProb_HIFI(const int16_t* coherence_q15, int32_t bins, int32_t* share_q31)
@@ -260,8 +254,8 @@ void Zelvo_MMHF_CalcNoiseProb_HIFI(const int16_t* coherence_q15, int32_t bins, i
 int32_t Zelvo_MMHF_COHRange(AudioMmhfState* state, int32_t start, int32_t* width)
 {
     Coherence& coherence = state->coherence;
-    const int16_t* const of_speech = coherence.of_speech_q15;
-    int lowest = first_telling_bin(coherence.of_noise_q15, start);
+    const int16_t* const of_speech = coherence.ofSpeechQ15;
+    int lowest = first_telling_bin(coherence.ofNoiseQ15, start);
     if (lowest < 0) {
         lowest = start;
         *width = kWideWindowWidth;
@@ -278,14 +272,14 @@ int32_t Zelvo_MMHF_COHRange(AudioMmhfState* state, int32_t start, int32_t* width
     }
     // Once the talker is known, the window only leaps for a clearly better place.
     const int16_t best_mean_q15 = window_mean(of_speech, best, *width);
-    const bool stays = std::abs(best - coherence.window_start) > *width / 2 &&
-                       coherence.speech_frames > kEarlySpeechFrames && lowest < coherence.window_start &&
-                       best_mean_q15 < coherence.window_mean_q15 + kClearContrastQ15;
+    const bool stays = std::abs(best - coherence.windowStartBin) > *width / 2 &&
+                       coherence.speechFrames > kEarlySpeechFrames && lowest < coherence.windowStartBin &&
+                       best_mean_q15 < coherence.windowMeanQ15 + kClearContrastQ15;
     if (!stays) {
-        coherence.window_start = best;
-        coherence.window_mean_q15 = best_mean_q15;
+        coherence.windowStartBin = best;
+        coherence.windowMeanQ15 = best_mean_q15;
     }
-    return coherence.window_start;
+    return coherence.windowStartBin;
 }
 
 void Zelvo_MMHF_COHVAD(AudioMmhfState* state, const int16_t* squared_q15)
@@ -294,17 +288,17 @@ void Zelvo_MMHF_COHVAD(AudioMmhfState* state, const int16_t* squared_q15)
     int32_t width = kWindowWidth;
     const int32_t first = Zelvo_MMHF_COHRange(state, kWindowSearchStart, &width);
     const int16_t now_q15 = window_mean(squared_q15, first, width);
-    if (state->speech.frames_since > kPauseFrames) {
-        int16_t& pause_q15 = coherence.pause_track_q15;
+    if (state->speech.framesSinceHarmonics > kPauseFrames) {
+        int16_t& pause_q15 = coherence.pauseTrackQ15;
         pause_q15 = smooth16(pause_q15, now_q15, pause_q15 < now_q15 ? kKeepRisingPauseQ31 : kKeepTrackQ31);
     }
-    coherence.fast_track_q15 = smooth16(coherence.fast_track_q15, now_q15, kKeepTrackQ31);
+    coherence.fastTrackQ15 = smooth16(coherence.fastTrackQ15, now_q15, kKeepTrackQ31);
 
-    const bool talker = !talker_is_absent(coherence, now_q15, window_mean(coherence.of_noise_q15, first, width));
-    const bool onset = talker && coherence.talker_share_q31 < q31(0.5);
+    const bool talker = !talker_is_absent(coherence, now_q15, window_mean(coherence.ofNoiseQ15, first, width));
+    const bool onset = talker && coherence.talkerShareQ31 < kTalkerPresentQ31;
     coherence.talker = talker;
-    coherence.talker_share_q31 =
-        onset ? kMax32 : blend_q31(coherence.talker_share_q31, talker ? kMax32 : 0, kKeepTalkerQ31);
+    coherence.talkerShareQ31 =
+        onset ? kMax32 : blend_q31(coherence.talkerShareQ31, talker ? kMax32 : 0, kKeepTalkerQ31);
 }
 
 void Zelvo_MMHF_CohNR_HIFI(AudioMmhfState* state, const int32_t* main, const int32_t* second, const uint8_t* flags,
@@ -312,13 +306,13 @@ void Zelvo_MMHF_CohNR_HIFI(AudioMmhfState* state, const int32_t* main, const int
 {
     Coherence& coherence = state->coherence;
     smooth_spectra(coherence, main, second, state->bins());
-    Zelvo_MMHF_Calc_Cohx_HIFI(coherence.cross_power, coherence.main_power, coherence.second_power, state->bins(),
-                              work->coherence_q15);
+    Zelvo_MMHF_Calc_Cohx_HIFI(coherence.crossPower, coherence.mainPower, coherence.secondPower, state->bins(),
+                              work->coherenceQ15);
     square_coherence(*work, state->bins());
-    Zelvo_MMHF_UpDateCohc_HIFI(state, work->squared_q15, flags);
+    Zelvo_MMHF_UpDateCohc_HIFI(state, work->squaredQ15, flags);
     estimate_diffuse_shares(*state, *work);
-    deliver_diffuse_power(*state, work->share_q31, flags, power, diffuse_power);
-    Zelvo_MMHF_COHVAD(state, work->squared_q15);
+    deliver_diffuse_power(*state, work->shareQ31, flags, power, diffuse_power);
+    Zelvo_MMHF_COHVAD(state, work->squaredQ15);
 }
 
 }  // extern "C"

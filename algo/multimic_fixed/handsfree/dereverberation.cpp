@@ -13,7 +13,7 @@ constexpr int32_t kMostVarianceQ31 = q31(0.99);
 
 // One bin of the filter: the words of its taps lie `words` apart.
 struct Taps {
-    int32_t (*weights_q28)[2 * kReverbBins];
+    int32_t (*weightsQ28)[2 * kReverbBins];
     const int32_t* history;
     int words;
     int count;
@@ -26,7 +26,7 @@ void take_out_prediction(const Taps& taps, int word, const int32_t* spectrum, in
     int64_t re = spectrum[word];
     int64_t im = spectrum[word + 1];
     for (int tap = 0; tap < taps.count; ++tap) {
-        const Complex64 tail = product(taps.weights_q28[tap] + word, taps.earlier(tap, word));
+        const Complex64 tail = product(taps.weightsQ28[tap] + word, taps.earlier(tap, word));
         re -= tail.re >> kWeightBits;
         im -= tail.im >> kWeightBits;
     }
@@ -45,7 +45,7 @@ void adapt(const Taps& taps, int word, const int32_t* direct, int32_t& variance_
     const Reciprocal gain(variance_q31, add64(uncertain_power, power64(direct[word], direct[word + 1])));
     for (int tap = 0; tap < taps.count; ++tap) {
         const Complex64 gradient = product_with_conjugate(direct + word, taps.earlier(tap, word));
-        int32_t* const weight = taps.weights_q28[tap] + word;
+        int32_t* const weight = taps.weightsQ28[tap] + word;
         weight[0] = add32(weight[0], gain.times(gradient.re, kWeightBits));
         weight[1] = add32(weight[1], gain.times(gradient.im, kWeightBits));
     }
@@ -60,7 +60,7 @@ void mmhf_fixed::reverberation_gains(AudioMmhfState& state, const int32_t* main,
                                      int16_t* gain_q15, ReverbWork& work)
 {
     const int words = 2 * bins;
-    int32_t* const delay_line = state.reverb.delay_line;
+    int32_t* const delay_line = state.reverb.delayLine;
     Zelvo_MMHF_Reverb(&state, delay_line, main, kReverbTaps, words, work.direct, nullptr);
     std::copy_n(main, words, std::shift_left(delay_line, delay_line + kReverbTaps * words, words));
 
@@ -74,10 +74,10 @@ void Zelvo_MMHF_FilterKalmanABF_Reverb(const AudioMmhfState* /*state*/, ReverbFi
                                        const int32_t* history, int32_t words, int32_t /*unused*/, int32_t taps,
                                        int32_t* direct, void* /*work*/)
 {
-    const Taps all = {filter->weights_q28, history, words, taps};
+    const Taps all = {filter->weightsQ28, history, words, taps};
     for (int word = 0; word + 1 < words; word += 2) {
         take_out_prediction(all, word, spectrum, direct);
-        adapt(all, word, direct, filter->variance_q31[word / 2]);
+        adapt(all, word, direct, filter->varianceQ31[word / 2]);
         take_out_prediction(all, word, spectrum, direct);
     }
 }
@@ -89,7 +89,8 @@ void Zelvo_MMHF_Reverb(AudioMmhfState* state, const int32_t* delayed, const int3
     std::shift_right(history, history + taps * words, words);
     std::copy_n(delayed, words, history);
     std::fill_n(direct, 2 * kBinRoom, 0);
-    Zelvo_MMHF_FilterKalmanABF_Reverb(state, &state->reverb, spectrum, history, words, 0, taps, direct, work);
+    Zelvo_MMHF_FilterKalmanABF_Reverb(state, &state->reverb, spectrum, history, words, /*unused=*/0, taps, direct,
+                                      work);
 }
 
 }  // extern "C"

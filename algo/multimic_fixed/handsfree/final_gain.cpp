@@ -13,8 +13,8 @@ constexpr int32_t kLowNoiseDiffuseWeightQ31 = q31(0.3);  // at least, below 1 kH
 // The low noise's boost loses steps in a bin that is this loud (76, 77.7 and 78.7 dB).
 constexpr int kBoostedBins = 15;
 constexpr struct {
-    int64_t from_power;
-    int lost_steps;
+    int64_t fromPower;
+    int lostSteps;
 } kBoostLimits[] = {{0x14000000008, 4}, {0x1c000000008, 3}, {0x23000000008, 2}};
 
 // The pitch is emphasised up to 2 kHz; without the talker, up to 625 Hz.
@@ -27,27 +27,32 @@ constexpr int32_t kRuleWeightQ31 = q31(0.4);
 
 constexpr int16_t kHighestMappedFloorDbQ8 = db_q8(-1);
 
-// The low cut rises from 0.40 at 0 Hz to 0.57 at 340 Hz, times a depth of 1.0, 1.3 or 1.6.
+// The low cut's gain rises from 0.40 at 0 Hz to 0.57 at 340 Hz. It is milder while the noise is below `lowCutLevelDb`.
 constexpr int32_t kLowCutQ14[] = {6516, 6741, 7031, 7341, 7634, 7889, 8078, 8193, 8351, 8634, 8979, 9401};
+struct LowCutStep {
+    int16_t noiseAboveDbQ8;
+    int32_t factorQ14;
+};
+constexpr LowCutStep kLowCutSteps[] = {{0, qn(1.0, 14)}, {db_q8(-3), qn(1.3, 14)}, {db_q8(-6), qn(1.6, 14)}};
 constexpr int32_t kOneQ14 = 1 << 14;
 
 void fuse_noise(AudioMmhfState& state, const uint8_t* flags, int64_t* diffuse_power, const int64_t* noise,
                 const int16_t* trust_q15, const int16_t* weight_q15, const int64_t* power)
 {
-    const int careful_bins = state.scene.low_noise == 1 ? kBinAt1kHz : 0;
+    const int careful_bins = state.scene.lowNoise == 1 ? kBinAt1kHz : 0;
     for (int k = 0; k < state.bins(); ++k) {
-        state.diffuse_weight_q31[k] = mul2_16(trust_q15[k], weight_q15[k]);
+        state.diffuseWeightQ31[k] = mul2_16(trust_q15[k], weight_q15[k]);
         const bool gap = k < careful_bins && flags[k] == 0;
-        const int32_t weight_q31 = std::max(state.diffuse_weight_q31[k],
-                                            gap ? kLowNoiseDiffuseWeightQ31 : state.tuning.least_diffuse_weight_q31);
+        const int32_t weight_q31 =
+            std::max(state.diffuseWeightQ31[k], gap ? kLowNoiseDiffuseWeightQ31 : state.tuning.leastDiffuseWeightQ31);
         const int64_t raised = noise[k] + scale64(std::max<int64_t>(diffuse_power[k] - noise[k], 0), weight_q31);
-        diffuse_power[k] = std::min({raised, power[k], state.limits.noise_cap});
+        diffuse_power[k] = std::min({raised, power[k], state.limits.noiseCap});
     }
 }
 
 int noise_over_low_cut_level_db_q8(const AudioMmhfState& state)
 {
-    return state.scene.noise_dbfs_q8 - state.params.lowCutLevelDb * 256;
+    return state.scene.noiseDbfsQ8 - state.params.lowCutLevelDb * 256;
 }
 
 void boost_low_noise(int64_t* noise, int steps)
@@ -64,35 +69,35 @@ void boost_low_noise(int64_t* noise, int steps)
 void follow_noise_floors(AudioMmhfState& state, const int64_t* noise)
 {
     MmhfLevels& floors = state.floors;
-    floors.frame_count = state.frame;
-    floors.mic_level_q8 = state.levels.frame_dbfs_q8;
-    std::ranges::copy(state.scene.voicing, floors.decisions);
-    floors.decision_pos = state.scene.oldest;
+    floors.frames = state.frames;
+    floors.micLevelDbQ8 = state.levels.frameDbfsQ8;
+    std::ranges::copy(state.scene.voicing.voiced, floors.voicing);
+    floors.oldestVoicing = state.scene.voicing.oldest;
     floors.hold = state.levels.active;
-    floors.gate_count = state.limits.jump_frames;
-    floors.activity_count = state.speech.frames_since;
-    floors.tracker_switch = state.coherence.speech_frames;
+    floors.jumpFrames = state.limits.jumpFrames;
+    floors.framesSinceHarmonics = state.speech.framesSinceHarmonics;
+    floors.speechFrames = state.coherence.speechFrames;
     Zelvo_MMHF_CalcSpecDb(&floors, noise);
 }
 
 void smooth_prior_snr(AudioMmhfState& state, const int64_t* noise, int16_t lag, FinalWork& work)
 {
-    const int16_t blocking_q15 = state.blocking.active_q15;
-    const int32_t talker_q31 = std::max(state.coherence.talker_share_q31, q31_from_q15(blocking_q15));
+    const int16_t blocking_q15 = state.blocking.activeQ15;
+    const int32_t talker_q31 = std::max(state.coherence.talkerShareQ31, q31_from_q15(blocking_q15));
     const int32_t emphasis_q15 =
-        std::min(state.tuning.pitch_emphasis_q15, blocking_q15 != 0 ? kMostEmphasisWhileBlockingQ15 : kMax32);
-    state.smoother.split_bin = talker_q31 < q31(0.5) ? kSplitBinWithoutTalker : kSplitBin;
-    Zelvo_MMHF_CepstralPrioriSNROrsa_HIFI(&state.smoother, work.prior_q15, work.enhanced, noise, lag, talker_q31,
+        std::min(state.tuning.pitchEmphasisQ15, blocking_q15 != 0 ? kMostEmphasisWhileBlockingQ15 : kMax32);
+    state.smoother.splitBin = talker_q31 < kTalkerPresentQ31 ? kSplitBinWithoutTalker : kSplitBin;
+    Zelvo_MMHF_CepstralPrioriSNROrsa_HIFI(&state.smoother, work.priorQ15, work.enhanced, noise, lag, talker_q31,
                                           emphasis_q15, &work.smoother);
 }
 
 // And remembers for the next frame what SNR it leaves.
 void apply_gain_rule(AudioMmhfState& state, int16_t* gain_q15, FinalWork& work)
 {
-    int32_t* const snr_q15 = state.final_pass.snr_q15;
-    std::copy_n(work.posterior_q15, state.bins(), snr_q15);
-    Zelvo_MMHF_GainCalc_HIFI(work.prior_q15, work.posterior_q15, state.limits.floor_q15, gain_q15, state.bins(),
-                             work.roots_q15);
+    int32_t* const snr_q15 = state.finalPass.snrQ15;
+    std::copy_n(work.posteriorQ15, state.bins(), snr_q15);
+    Zelvo_MMHF_GainCalc_HIFI(work.priorQ15, work.posteriorQ15, state.limits.floorQ15, gain_q15, state.bins(),
+                             work.rootsQ15);
     for (int k = 0; k < state.bins(); ++k) {
         snr_q15[k] = mul_round_q31(snr_q15[k], mul2_16(gain_q15[k], gain_q15[k]));
     }
@@ -101,11 +106,12 @@ void apply_gain_rule(AudioMmhfState& state, int16_t* gain_q15, FinalWork& work)
 void cut_low_bins(const AudioMmhfState& state, int16_t* gain_q15)
 {
     const int over_db_q8 = noise_over_low_cut_level_db_q8(state);
-    if (over_db_q8 <= db_q8(-6)) {
+    const auto reached = [&](const LowCutStep& step) { return over_db_q8 > step.noiseAboveDbQ8; };
+    const LowCutStep* const step = std::ranges::find_if(kLowCutSteps, reached);
+    if (step == std::end(kLowCutSteps)) {
         return;
     }
-    const int32_t depth_q14 = over_db_q8 > 0 ? qn(1.0, 14) : over_db_q8 > db_q8(-3) ? qn(1.3, 14) : qn(1.6, 14);
-    const int32_t level_q14 = mul_shift(state.tuning.low_cut_gain_q14, depth_q14, 14);
+    const int32_t level_q14 = mul_shift(state.tuning.lowCutGainQ14, step->factorQ14, 14);
     for (size_t k = 0; k < std::size(kLowCutQ14); ++k) {
         gain_q15[k] = sat16(mul_shift(gain_q15[k], std::min(mul_shift(level_q14, kLowCutQ14[k], 14), kOneQ14), 14));
     }
@@ -163,16 +169,16 @@ void Zelvo_MMHF_NR_HIFI(AudioMmhfState* state, const uint8_t* flags, int64_t* di
         boost_low_noise(fused, state->params.lowNoiseBoost);
     }
     // The floors decide about the blocking filter, and so must not hear its residual.
-    follow_noise_floors(*state, state->params.abfEnable == 1 && state->scene.low_noise != 1 ? noise : fused);
+    follow_noise_floors(*state, state->params.abfEnable == 1 && state->scene.lowNoise != 1 ? noise : fused);
 
-    Zelvo_MMHF_NRGain_HIFI(state, fused, power, spectrum, work->enhanced, work->posterior_q15, work->prior_q15,
+    Zelvo_MMHF_NRGain_HIFI(state, fused, power, spectrum, work->enhanced, work->posteriorQ15, work->priorQ15,
                            &work->wiener, kFinalPass);
-    if (state->limits.smoothing_allowed == 1) {
+    if (state->limits.smoothingAllowed == 1) {
         smooth_prior_snr(*state, fused, lag, *work);
     }
     apply_gain_rule(*state, gain_q15, *work);
     if (state->params.gainMapEnable == 1) {
-        Zelvo_MMHF_GainMap_HIFI(gain_q15, state->limits.floor_q15, state->tuning.map_depth_q15, state->paired_bins(),
+        Zelvo_MMHF_GainMap_HIFI(gain_q15, state->limits.floorQ15, state->tuning.mapDepthQ15, state->paired_bins(),
                                 work->mapped);
     }
     cut_low_bins(*state, gain_q15);

@@ -28,37 +28,35 @@ constexpr int kRumbleWeight = 10;
 constexpr int kActivePowerRatio = 6;  // over the noise
 constexpr int kMostVotes = 2;
 constexpr int kUndecidedFrames = 100;  // before a known noise type is given up
-constexpr int kBinAt6kHz = 192;
-constexpr int kBinAt7kHz = 224;
 
 struct FrameWork {
     int64_t noise[kBinRoom];
-    int64_t diffuse_power[kBinRoom];  // behind the final gain: the noise that it was made for
-    int16_t trust_q15[kBinRoom];
-    int16_t weight_q15[kBinRoom];
+    int64_t diffusePower[kBinRoom];  // behind the final gain: the noise that it was made for
+    int16_t trustQ15[kBinRoom];
+    int16_t weightQ15[kBinRoom];
     uint8_t flags[kBinRoom];
     union {
         struct {
-            int32_t presence_q31[kBinRoom];
+            int32_t presenceQ31[kBinRoom];
             EstimatorWork work;
         } estimator;
         struct {
             int32_t enhanced[2 * kBinRoom];
             FirstPassWork work;
-        } first_pass;
+        } firstPass;
         CoherenceWork coherence;
         LimitsWork limits;
         struct {
             int32_t residual[2 * kBinRoom];
             int32_t magnitudes[kBinRoom];
         } blocking;
-        FinalWork final_gain;
+        FinalWork finalGain;
         struct {
-            int16_t gain_q15[kBinRoom];
+            int16_t gainQ15[kBinRoom];
             ReverbWork work;
         } reverb;
-        int32_t noise_magnitudes[kBinRoom];
-        UpperBandWork upper_band;
+        int32_t noiseMagnitudes[kBinRoom];
+        int32_t upperBand[kHighBandBins];
     };
 };
 static_assert(sizeof(FrameWork) <= kAudioMmhfScratchBytes);
@@ -67,8 +65,8 @@ static_assert(sizeof(FrameWork) <= kAudioMmhfScratchBytes);
 void prepare(FrameWork& work)
 {
     std::ranges::fill(work.noise, 0);
-    std::ranges::fill(work.diffuse_power, 0);
-    std::ranges::fill(work.weight_q15, kMax16);
+    std::ranges::fill(work.diffusePower, 0);
+    std::ranges::fill(work.weightQ15, kMax16);
     std::ranges::fill(work.flags, 0);
 }
 
@@ -93,9 +91,9 @@ bool microphone_is_replaced(Levels& levels, const AudioCommonState& common)
 {
     const bool replaced = common.micBlockedA[0] == 1 || common.micBlockedB[0] == 1;
     if (replaced) {
-        levels.replaced_frames = kReplacedHoldFrames;
+        levels.replacedFrames = kReplacedHoldFrames;
     } else {
-        count_down(levels.replaced_frames);
+        count_down(levels.replacedFrames);
     }
     return replaced;
 }
@@ -104,7 +102,7 @@ bool microphone_is_replaced(Levels& levels, const AudioCommonState& common)
 int16_t estimate_noise(AudioMmhfState& state, const int32_t* main, FrameWork& work)
 {
     const int16_t pitch = Zelvo_MMHF_GetNoiseEstimate_HIFI(&state, main, state.power, work.noise, &work.estimator.work,
-                                                           work.estimator.presence_q31);
+                                                           work.estimator.presenceQ31);
     for (int k = 0; k < kRumbleBins; ++k) {
         work.noise[k] = times(work.noise[k], kRumbleWeight);
     }
@@ -117,12 +115,12 @@ void detect_activity(AudioMmhfState& state, const int64_t* noise, int16_t pitch)
     Levels& levels = state.levels;
     const bool stands_out =
         times(mean_power(noise, 1, state.bins()), kActivePowerRatio) < mean_power(state.power, 1, state.bins());
-    const int votes = stands_out ? std::max(levels.snr_votes + 1, 0) : std::min(levels.snr_votes - 1, 0);
+    const int votes = stands_out ? std::max(levels.snrVotes + 1, 0) : std::min(levels.snrVotes - 1, 0);
     if (votes > kMostVotes || votes < -kMostVotes) {
-        levels.above_noise = stands_out;
+        levels.aboveNoise = stands_out;
     }
-    levels.snr_votes = static_cast<int16_t>(std::clamp(votes, -kMostVotes, kMostVotes));
-    levels.active = levels.above_noise == 1 || pitch != kNoPitch;
+    levels.snrVotes = static_cast<int16_t>(std::clamp(votes, -kMostVotes, kMostVotes));
+    levels.active = levels.aboveNoise == 1 || pitch != kNoPitch;
 }
 
 void spare_harmonics(FrameWork& work)
@@ -136,12 +134,12 @@ void settle_noise_type(Blocking& blocking)
 {
     const int16_t verdict = blocking.classifier.noiseTypeOut;
     if (verdict == kNoiseUndecided) {
-        count_up(blocking.undecided_frames);
+        count_up(blocking.undecidedFrames);
     } else {
-        blocking.undecided_frames = 0;
+        blocking.undecidedFrames = 0;
     }
-    if (verdict != kNoiseUndecided || blocking.undecided_frames > kUndecidedFrames) {
-        blocking.noise_type = verdict;
+    if (verdict != kNoiseUndecided || blocking.undecidedFrames > kUndecidedFrames) {
+        blocking.noiseType = verdict;
     }
 }
 
@@ -149,23 +147,23 @@ void settle_noise_type(Blocking& blocking)
 bool block_talker(AudioMmhfState& state, const int32_t* main, const int32_t* second, FrameWork& work)
 {
     if (state.params.abfEnable != 1) {
-        state.coherence.talker_share_q31 = kMax32;
-        state.blocking.active_q15 = 0;
+        state.coherence.talkerShareQ31 = kMax32;
+        state.blocking.activeQ15 = 0;
         return false;
     }
     auto& [residual, magnitudes] = work.blocking;
     Zelvo_MMHF_Filter(&state, main, second, work.flags, residual);
     AudioCommonQuickAmplitude(residual, static_cast<uint32_t>(state.bins()), kMagnitudeBits - kExponent, magnitudes);
-    Zelvo_MMHF_CalcNoiseType(&state, 1, magnitudes, state.bins());
+    Zelvo_MMHF_CalcNoiseType(&state, /*run=*/1, magnitudes, state.bins());
     settle_noise_type(state.blocking);
-    Zelvo_MMHF_SR(&state, work.trust_q15, residual, work.diffuse_power);
-    return state.blocking.noise_type == kNoiseStationary && noise_is_loud(state);
+    Zelvo_MMHF_SR(&state, work.trustQ15, residual, work.diffusePower);
+    return state.blocking.noiseType == kNoiseStationary && noise_is_loud(state);
 }
 
 void ignore_second_microphone(AudioMmhfState& state, FrameWork& work)
 {
-    std::ranges::fill(work.trust_q15, 0);
-    std::ranges::fill(state.coherence.half_diffuse_share_q31, 0);
+    std::ranges::fill(work.trustQ15, 0);
+    std::ranges::fill(state.coherence.halfDiffuseShareQ31, 0);
 }
 
 // After a change of device the gains start from the handset reducer's last ones.
@@ -173,7 +171,7 @@ void take_over_gains(AudioMmhfState& state, const AudioCommonState& common)
 {
     AudioNrGain& old = g_stAudioNrGain;
     if (old.countdown > 0 && common.param.mmhfSwitch != 0) {
-        AudioCommonSmoothByFrmInt16(state.gain_q15, old.gainsQ15, state.gain_q15, sat16(old.countdown * old.stepQ15),
+        AudioCommonSmoothByFrmInt16(state.gainQ15, old.gainsQ15, state.gainQ15, sat16(old.countdown * old.stepQ15),
                                     state.bins());
         --old.countdown;
     }
@@ -181,11 +179,11 @@ void take_over_gains(AudioMmhfState& state, const AudioCommonState& common)
 
 void dereverberate(AudioMmhfState& state, const AudioCommonState& common, FrameWork& work)
 {
-    std::ranges::fill(work.reverb.gain_q15, kMax16);
+    std::ranges::fill(work.reverb.gainQ15, kMax16);
     const AudioMmhfParams& params = state.params;
-    if (params.reverbEnable == 1 && state.scene.scene != kQuiet && state.reverb_level >= params.reverbLevelMin) {
+    if (params.reverbEnable == 1 && state.scene.scene != kQuiet && state.reverbLevel >= params.reverbLevelMin) {
         reverberation_gains(state, common.mic[0].spectrum, common.micAmplitude,
-                            common.rateIndex == kRateIndex8k ? kLowBins : kReverbBins, work.reverb.gain_q15,
+                            common.rateIndex == kRateIndex8k ? kLowBins : kReverbBins, work.reverb.gainQ15,
                             work.reverb.work);
     }
 }
@@ -196,10 +194,10 @@ void publish(const AudioMmhfState& state, AudioCommonState& common, const int16_
     int32_t* const out = common.nrOut;
     AudioCommonShr32Vec(common.aecOut, words, sat16(common.aecOutExp - kExponent), out);
     for (int i = 0; i < words; ++i) {
-        out[i] = scale_round_q15(scale_round_q15(out[i], state.gain_q15[i / 2]), reverb_gain_q15[i / 2]);
+        out[i] = scale_round_q15(scale_round_q15(out[i], state.gainQ15[i / 2]), reverb_gain_q15[i / 2]);
     }
     common.nrOutExp = kExponent;
-    std::copy_n(state.gain_q15, state.bins(), common.fmpWork.nrGainQ15);
+    std::copy_n(state.gainQ15, state.bins(), common.fmpWork.nrGainQ15);
     common.fmpWork.lowLevel = state.floors.quiet;
     common.nrClass = state.scene.scene;
 }
@@ -207,19 +205,19 @@ void publish(const AudioMmhfState& state, AudioCommonState& common, const int16_
 // For the downlink, which raises its volume in noise.
 void report_noise(AudioCommonState& common, FrameWork& work)
 {
-    AudioCommonVecSqrti64(work.diffuse_power, kBinRoom, 0, work.noise_magnitudes);
+    AudioCommonVecSqrti64(work.diffusePower, kBinRoom, 0, work.noiseMagnitudes);
     const int speakers = common.param.stereoEnable == 1 ? 2 : 1;
     for (int speaker = 0; speaker < speakers; ++speaker) {
-        AudioCommonSubbandRms(work.noise_magnitudes, common.rateIndex, kSubbandNoiseBinsRaised, kExponent,
+        AudioCommonSubbandRms(work.noiseMagnitudes, common.rateIndex, kSubbandNoiseBinsRaised, kExponent,
                               &common.subbandRms[speaker], nullptr);
     }
 }
 
 void reduce_upper_band(AudioMmhfState& state, AudioCommonState& common, int16_t voiced, FrameWork& work)
 {
-    state.upper_band.allowed_magnitude = std::min(magnitude_of_khz(common.nrOut, kBinAt6kHz, kExponent),
-                                                  magnitude_of_khz(common.nrOut, kBinAt7kHz, kExponent));
-    Zelvo_MMHF_NoiseReduce_HighBand(&state, &common, state.gain_q15, voiced, &work.upper_band);
+    state.upperBand.allowedMagnitude = std::min(magnitude_of_khz(common.nrOut, kBinAt6kHz, kExponent),
+                                                magnitude_of_khz(common.nrOut, kBinAt7kHz, kExponent));
+    Zelvo_MMHF_NoiseReduce_HighBand(&state, &common, state.gainQ15, voiced, work.upperBand);
 }
 
 }  // namespace
@@ -231,7 +229,7 @@ extern "C" void Zelvo_MMHF_Process(AudioMmhfState* state, AudioCommonState* comm
     FrameWork& work = *static_cast<FrameWork*>(scratch);
     const int32_t* const main = common->mic[0].spectrum;
     const int32_t* const second = common->mic[1].spectrum;
-    state->frame = static_cast<int16_t>(state->frame > kLastFrameCount ? kLastFrameCount : state->frame + 1);
+    state->frames = static_cast<int16_t>(state->frames > kLastFrameCount ? kLastFrameCount : state->frames + 1);
     prepare(work);
 
     Zelvo_MMHF_EchoDetect_HIFI(state, reference);
@@ -244,25 +242,25 @@ extern "C" void Zelvo_MMHF_Process(AudioMmhfState* state, AudioCommonState* comm
     common->fmpWork.pitchLag = pitch;
     detect_activity(*state, work.noise, pitch);
     const int16_t lag = find_harmonics(*state, kLowBins, work.noise, state->power, main, work.flags,
-                                       work.first_pass.enhanced, work.first_pass.work);
+                                       work.firstPass.enhanced, work.firstPass.work);
     spare_harmonics(work);
 
     if (!replaced) {
-        Zelvo_MMHF_TraceSpPowerAftPreNR_HIFI(state, work.flags, state->power, work.weight_q15);
-        Zelvo_MMHF_CohNR_HIFI(state, main, second, work.flags, state->power, work.diffuse_power, &work.coherence);
+        Zelvo_MMHF_TraceSpPowerAftPreNR_HIFI(state, work.flags, state->power, work.weightQ15);
+        Zelvo_MMHF_CohNR_HIFI(state, main, second, work.flags, state->power, work.diffusePower, &work.coherence);
     }
-    Zelvo_MMHF_MultMicPara_HIFI(state, work.noise, state->power, work.trust_q15, &work.limits);
-    Zelvo_MMHF_NR_Adjust(state, work.diffuse_power, work.noise, work.trust_q15, work.weight_q15);
+    Zelvo_MMHF_MultMicPara_HIFI(state, work.noise, state->power, work.trustQ15, &work.limits);
+    Zelvo_MMHF_NR_Adjust(state, work.diffusePower, work.noise, work.trustQ15, work.weightQ15);
     const bool steady = block_talker(*state, main, second, work);
-    if (steady || state->levels.replaced_frames > 0) {
+    if (steady || state->levels.replacedFrames > 0) {
         ignore_second_microphone(*state, work);
     }
 
-    Zelvo_MMHF_NR_HIFI(state, work.flags, work.diffuse_power, work.noise, work.trust_q15, work.weight_q15, main,
-                       state->power, lag, state->gain_q15, &work.final_gain);
+    Zelvo_MMHF_NR_HIFI(state, work.flags, work.diffusePower, work.noise, work.trustQ15, work.weightQ15, main,
+                       state->power, lag, state->gainQ15, &work.finalGain);
     take_over_gains(*state, *common);
     dereverberate(*state, *common, work);
-    publish(*state, *common, work.reverb.gain_q15);
+    publish(*state, *common, work.reverb.gainQ15);
 
     const int16_t voiced = Zelvo_MMHF_ModeAdapt(state, pitch);
     report_noise(*common, work);

@@ -20,6 +20,14 @@ constexpr int16_t kStartUpFloorQ15 = q15(0.1);
 constexpr int16_t kDiffuseExcessDbQ8 = db_q8(5);
 constexpr int16_t kLargeDiffuseExcessDbQ8 = db_q8(10);
 
+// The active frames' level rises quickly. It falls the more slowly the softer a frame is, and hardly follows a jump.
+constexpr int32_t kKeepActiveIfLouderQ31 = q31(0.9);
+constexpr int32_t kKeepActiveIfNearQ31 = q31(0.99);
+constexpr int32_t kKeepActiveIfSofterQ31 = q31(0.995);
+constexpr int32_t kKeepActiveIfFarQ31 = q31(0.9995);
+constexpr int16_t kNearActiveDbQ8 = db_q8(-2);
+constexpr int16_t kFarBelowActiveDbQ8 = db_q8(-5);
+
 constexpr int16_t kJumpDbQ8 = db_q8(10);  // over the active frames' level
 constexpr int kSettledFrames = 11;        // until that level, an excess or a jump is believed
 constexpr int kLongJumpFrames = 20;
@@ -29,6 +37,7 @@ constexpr int kHoldAfterJumpFrames = 50;
 constexpr int16_t kSteepDropDbQ8 = db_q8(10);  // from one frame to the next
 constexpr int16_t kDropDbQ8 = db_q8(8);
 constexpr int16_t kNearNoiseDbQ8 = db_q8(4);
+constexpr int16_t kMostHalfwayDbQ8 = db_q8(10);  // from the noise up towards the speech
 constexpr int kAfterDropFrames = 100;
 constexpr int16_t kFalling = -1;
 
@@ -47,69 +56,71 @@ int32_t low_noise_lift_q15(int k)
 // The gain that brings each bin's noise to the level that is allowed beside this talker.
 void find_wanted_gains(AudioMmhfState& state, const int64_t* noise, int16_t talker_db_q8, LimitsWork& work)
 {
-    Zelvo_MMHF_10Log10_HIFI(noise, kPowerBits, work.noise_db_q8, state.bins());
+    Zelvo_MMHF_10Log10_HIFI(noise, kPowerBits, work.noiseDbQ8, state.bins());
     for (int k = 0; k < state.bins(); ++k) {
-        int16_t& noise_db_q8 = state.limits.noise_db_q8[k];
-        noise_db_q8 = smooth16(noise_db_q8, work.noise_db_q8[k], kKeepNoiseLevelQ31);
-        const int16_t gain_db_q8 = add16(sub16(state.tuning.allowed_noise_db_q8[k], noise_db_q8), talker_db_q8);
-        work.decades_q15[k] = (std::min<int32_t>(gain_db_q8, -1) * kDecadesPerDbQ15) >> 8;
+        int16_t& noise_db_q8 = state.limits.noiseDbQ8[k];
+        noise_db_q8 = smooth16(noise_db_q8, work.noiseDbQ8[k], kKeepNoiseLevelQ31);
+        const int16_t gain_db_q8 = add16(sub16(state.tuning.allowedNoiseDbQ8[k], noise_db_q8), talker_db_q8);
+        work.decadesQ15[k] = (std::min<int32_t>(gain_db_q8, -1) * kDecadesPerDbQ15) >> 8;
     }
-    work.decades_q15[state.bins()] = 0;
-    Zelvo_MMHF_L_exp10_i_vec(work.decades_q15, work.wanted_q15, state.paired_bins());
+    work.decadesQ15[state.bins()] = 0;
+    Zelvo_MMHF_L_exp10_i_vec(work.decadesQ15, work.wantedQ15, state.paired_bins());
 }
 
 int32_t active_level_keep_q31(const GainLimits& limits, int above_db_q8)
 {
-    const bool jumped = limits.active_frames >= kSettledFrames && above_db_q8 > kJumpDbQ8;
-    if ((jumped && limits.jump_frames < kLongJumpFrames) || above_db_q8 <= db_q8(-5)) {
-        return q31(0.9995);
+    const bool jumped = limits.activeFrames >= kSettledFrames && above_db_q8 > kJumpDbQ8;
+    if ((jumped && limits.jumpFrames < kLongJumpFrames) || above_db_q8 <= kFarBelowActiveDbQ8) {
+        return kKeepActiveIfFarQ31;
     }
-    return above_db_q8 > 0 ? q31(0.9) : above_db_q8 > db_q8(-2) ? q31(0.99) : q31(0.995);
+    return above_db_q8 > 0                 ? kKeepActiveIfLouderQ31
+           : above_db_q8 > kNearActiveDbQ8 ? kKeepActiveIfNearQ31
+                                           : kKeepActiveIfSofterQ31;
 }
 
 void follow_active_level(AudioMmhfState& state)
 {
     GainLimits& limits = state.limits;
-    const int16_t frame_dbfs_q8 = state.levels.frame_dbfs_q8;
-    if (state.frame == 1) {
-        limits.active_dbfs_q8 = frame_dbfs_q8;
+    const int16_t frame_dbfs_q8 = state.levels.frameDbfsQ8;
+    if (state.frames == 1) {
+        limits.activeDbfsQ8 = frame_dbfs_q8;
     } else if (state.levels.active == 1) {
-        const int32_t keep_q31 = active_level_keep_q31(limits, frame_dbfs_q8 - limits.active_dbfs_q8);
-        limits.active_dbfs_q8 = smooth16(limits.active_dbfs_q8, frame_dbfs_q8, keep_q31);
-        count_up(limits.active_frames);
+        const int32_t keep_q31 = active_level_keep_q31(limits, frame_dbfs_q8 - limits.activeDbfsQ8);
+        limits.activeDbfsQ8 = smooth16(limits.activeDbfsQ8, frame_dbfs_q8, keep_q31);
+        count_up(limits.activeFrames);
     }
 }
 
 void count_jump(AudioMmhfState& state, bool could_be_noise)
 {
     GainLimits& limits = state.limits;
-    const bool far_above = state.levels.frame_dbfs_q8 > limits.active_dbfs_q8 + kJumpDbQ8;
-    const bool voiced = state.scene.voicing[state.scene.oldest] != 0;
-    if (far_above && !voiced && could_be_noise && limits.active_frames >= kSettledFrames) {
-        count_up(limits.jump_frames);
+    const bool far_above = state.levels.frameDbfsQ8 > limits.activeDbfsQ8 + kJumpDbQ8;
+    const bool voiced = oldest_was_voiced(state.scene.voicing);
+    if (far_above && !voiced && could_be_noise && limits.activeFrames >= kSettledFrames) {
+        count_up(limits.jumpFrames);
     } else {
-        limits.jump_frames = 0;
+        limits.jumpFrames = 0;
     }
 }
 
 void hold_after_new_noise(GainLimits& limits)
 {
-    if (limits.hold_frames > 0) {
-        --limits.hold_frames;
-    } else if (limits.diffuse_frames >= kSettledFrames) {
-        limits.hold_frames = kHoldAfterExcessFrames;
-    } else if (limits.jump_frames >= kSettledFrames) {
-        limits.hold_frames = kHoldAfterJumpFrames;
+    if (limits.holdFrames > 0) {
+        --limits.holdFrames;
+    } else if (limits.diffuseFrames >= kSettledFrames) {
+        limits.holdFrames = kHoldAfterExcessFrames;
+    } else if (limits.jumpFrames >= kSettledFrames) {
+        limits.holdFrames = kHoldAfterJumpFrames;
     }
 }
 
 int16_t frames_after_drop(const AudioMmhfState& state)
 {
     const SceneTracker& scene = state.scene;
-    const int16_t before = state.limits.after_drop;
-    const int drop_db_q8 = state.levels.previous_frame_dbfs_q8 - state.levels.frame_dbfs_q8;
-    const int over_noise_db_q8 = state.levels.frame_dbfs_q8 - scene.noise_dbfs_q8;
-    const int halfway_db_q8 = std::min<int>((scene.speech_dbfs_q8 - scene.noise_dbfs_q8) / 2, db_q8(10));
+    const int16_t before = state.limits.afterDropFrames;
+    const int drop_db_q8 = state.levels.previousFrameDbfsQ8 - state.levels.frameDbfsQ8;
+    const int over_noise_db_q8 = state.levels.frameDbfsQ8 - scene.noiseDbfsQ8;
+    const int halfway_db_q8 = std::min<int>((scene.speechDbfsQ8 - scene.noiseDbfsQ8) / 2, kMostHalfwayDbQ8);
     const bool near_noise = over_noise_db_q8 < kNearNoiseDbQ8;
     const auto counted = static_cast<int16_t>(before >= kAfterDropFrames ? 0 : std::max(before + 1, 1));
     if (drop_db_q8 > kSteepDropDbQ8 && near_noise) {
@@ -125,24 +136,24 @@ int16_t frames_after_drop(const AudioMmhfState& state)
 bool smoothing_helps(const AudioMmhfState& state)
 {
     const Coherence& coherence = state.coherence;
-    const bool incoherent = coherence.mid_mean_q15 <= kIncoherentMeanQ15 && coherence.mid_maximum_q15 < kCoherentBinQ15;
-    const bool noisy = state.scene.noise_dbfs_q8 >= state.params.adjustCepNoiseDb * 256 || state.limits.hold_frames > 0;
-    return state.limits.after_drop != 0 || incoherent || (noisy && state.scene.scene != kQuiet);
+    const bool incoherent = coherence.midMeanQ15 <= kIncoherentMeanQ15 && coherence.midMaximumQ15 < kCoherentBinQ15;
+    const bool noisy = state.scene.noiseDbfsQ8 >= state.params.adjustCepNoiseDb * 256 || state.limits.holdFrames > 0;
+    return state.limits.afterDropFrames != 0 || incoherent || (noisy && state.scene.scene != kQuiet);
 }
 
 void follow_incoherent_noise(AudioMmhfState& state, const int64_t* noise)
 {
     GainLimits& limits = state.limits;
-    if (state.coherence.mid_mean_q15 < kIncoherentMeanQ15) {
-        limits.incoherent_noise =
-            smooth64(limits.incoherent_noise, mean_power(noise, kBinAt500Hz, state.bins()), kKeepIncoherentNoiseQ31);
-        count_up(limits.incoherent_frames);
-        limits.coherent_frames = 0;
+    if (state.coherence.midMeanQ15 < kIncoherentMeanQ15) {
+        limits.incoherentNoise =
+            smooth64(limits.incoherentNoise, mean_power(noise, kBinAt500Hz, state.bins()), kKeepIncoherentNoiseQ31);
+        count_up(limits.incoherentFrames);
+        limits.coherentFrames = 0;
         return;
     }
-    count_up(limits.coherent_frames);
-    if (limits.coherent_frames > kForgetIncoherentFrames) {
-        limits.incoherent_frames = 0;
+    count_up(limits.coherentFrames);
+    if (limits.coherentFrames > kForgetIncoherentFrames) {
+        limits.incoherentFrames = 0;
     }
 }
 
@@ -150,10 +161,10 @@ void follow_incoherent_noise(AudioMmhfState& state, const int64_t* noise)
 int64_t noise_cap(const AudioMmhfState& state)
 {
     const GainLimits& limits = state.limits;
-    const int above_db = std::max((state.scene.noise_dbfs_q8 >> 8) - state.params.adjustNoiseCapDb, 0);
+    const int above_db = std::max((state.scene.noiseDbfsQ8 >> 8) - state.params.adjustNoiseCapDb, 0);
     const int octaves = 4 * (4 * above_db / 5);
-    const bool capped = limits.smoothing_allowed == 0 && limits.incoherent_frames >= kFewestIncoherentFrames;
-    return capped && octaves <= 62 ? shl64(limits.incoherent_noise, octaves) : kMax64;
+    const bool capped = limits.smoothingAllowed == 0 && limits.incoherentFrames >= kFewestIncoherentFrames;
+    return capped && octaves <= 62 ? shl64(limits.incoherentNoise, octaves) : kMax64;
 }
 
 }  // namespace
@@ -164,21 +175,21 @@ void Zelvo_MMHF_MultMicPara_HIFI(AudioMmhfState* state, const int64_t* noise, co
                                  LimitsWork* work)
 {
     GainLimits& limits = state->limits;
-    if (state->frame == 1) {
-        Zelvo_MMHF_10Log10_HIFI(noise, kPowerBits, limits.noise_db_q8, state->bins());
-        state->speech.level_db_q8 = power_db_q8(mean_power(power, 0, state->bins()));
+    if (state->frames == 1) {
+        Zelvo_MMHF_10Log10_HIFI(noise, kPowerBits, limits.noiseDbQ8, state->bins());
+        state->speech.levelDbQ8 = power_db_q8(mean_power(power, 0, state->bins()));
         std::fill_n(trust_q15, state->bins(), 0);
         return;
     }
-    const int16_t talker_db_q8 = sub16(state->speech.level_db_q8, state->tuning.level_ref_db_q8);
+    const int16_t talker_db_q8 = sub16(state->speech.levelDbQ8, state->tuning.levelRefDbQ8);
     const int16_t nearness_q15 = sat16(std::clamp(talker_db_q8 / 10 + kDistantTalkerDbQ8 / 10, 0, 256) << 7);
     find_wanted_gains(*state, noise, talker_db_q8, *work);
 
-    const bool low_noise = state->scene.low_noise == 1;
+    const bool low_noise = state->scene.lowNoise == 1;
     for (int k = 0; k < state->bins(); ++k) {
-        const int16_t least_q15 = sat16(state->tuning.gain_floor_q15 + (low_noise ? low_noise_lift_q15(k) : 0));
-        limits.floor_q15[k] = std::max(least_q15, work->wanted_q15[k]);
-        const int16_t mildness_q15 = sat16(state->params.mmGainScale * work->wanted_q15[k]);
+        const int16_t least_q15 = sat16(state->tuning.gainFloorQ15 + (low_noise ? low_noise_lift_q15(k) : 0));
+        limits.floorQ15[k] = std::max(least_q15, work->wantedQ15[k]);
+        const int16_t mildness_q15 = sat16(state->params.mmGainScale * work->wantedQ15[k]);
         trust_q15[k] = mul_round_q15(nearness_q15, mul_round_q15(mildness_q15, mildness_q15));
     }
 }
@@ -193,17 +204,17 @@ void Zelvo_MMHF_NR_Adjust(AudioMmhfState* state, const int64_t* diffuse_power, c
     const bool excess = excess_db_q8 > kDiffuseExcessDbQ8;
     const bool large_excess = excess_db_q8 > kLargeDiffuseExcessDbQ8;
     if (large_excess) {
-        count_up(limits.diffuse_frames);
+        count_up(limits.diffuseFrames);
     } else if (!excess) {
-        limits.diffuse_frames = 0;
+        limits.diffuseFrames = 0;
     }
     follow_active_level(*state);
     count_jump(*state, excess || diffuse_db_q8 == 0);
     hold_after_new_noise(limits);
 
-    const bool starting = state->frame <= kStartUpFrames;
+    const bool starting = state->frames <= kStartUpFrames;
     if (starting) {
-        for (int16_t& floor_q15 : limits.floor_q15) {
+        for (int16_t& floor_q15 : limits.floorQ15) {
             floor_q15 = std::min(floor_q15, kStartUpFloorQ15);
         }
     }
@@ -214,12 +225,12 @@ void Zelvo_MMHF_NR_Adjust(AudioMmhfState* state, const int64_t* diffuse_power, c
         std::fill_n(weight_q15, bins, kMax16);
     }
 
-    if (state->frame > 1) {
-        limits.after_drop = frames_after_drop(*state);
+    if (state->frames > 1) {
+        limits.afterDropFrames = frames_after_drop(*state);
     }
-    limits.smoothing_allowed = smoothing_helps(*state);
+    limits.smoothingAllowed = smoothing_helps(*state);
     follow_incoherent_noise(*state, noise);
-    limits.noise_cap = noise_cap(*state);
+    limits.noiseCap = noise_cap(*state);
 }
 
 }  // extern "C"

@@ -24,14 +24,14 @@ constexpr int kFirstVoiceBin = 5;
 constexpr int kVoiceBinsEnd = 19;
 
 struct Path {
-    int best_state;
+    int bestState;
     bool unvoiced;
 };
 
 // Returns the likeliest period.
 int16_t rate_periods(const int32_t* cepstrum_q24, TrackerWork& work)
 {
-    int32_t* const shortfall_q16 = work.shortfall_q16;
+    int32_t* const shortfall_q16 = work.shortfallQ16;
     for (size_t i = 0; i < kPitchCandidates; ++i) {
         const int32_t centre_q24 = Zelvo_MMHF_HARM_CENTER_fix[i] << (kCepstrumBits - 15);
         const int64_t below_q24 = sub32(centre_q24, cepstrum_q24[kShortestPeriod + i]);
@@ -39,37 +39,37 @@ int16_t rate_periods(const int32_t* cepstrum_q24, TrackerWork& work)
             static_cast<int32_t>((below_q24 * Zelvo_MMHF_HARM_CEP_VAR_SQRT_DIS_fix[i]) >> (24 + 25 - 16));
     }
     const auto likeliest = std::min_element(shortfall_q16, shortfall_q16 + kPitchCandidates) - shortfall_q16;
-    for (int32_t& shortfall : work.shortfall_q16) {
+    for (int32_t& shortfall : work.shortfallQ16) {
         shortfall = std::clamp(shortfall, -kLargestExponentQ16, kLargestExponentQ16);
     }
-    Zelvo_MMHF_Sigmoid_HIFI(work.likelihood_q31, shortfall_q16, kPitchCandidates);
+    Zelvo_MMHF_Sigmoid_HIFI(work.likelihoodQ31, shortfall_q16, kPitchCandidates);
     return static_cast<int16_t>(kShortestPeriod + likeliest);
 }
 
 // No likelihood counts as 0: once all scores were, no path could ever begin again.
 Path follow_paths(HarmonicTracker& tracker, const int32_t* likelihood_q31)
 {
-    const int32_t from_unvoiced_q31 = mul_round_q31(tracker.switch_weight_q31, tracker.unvoiced_score_q31);
+    const int32_t from_unvoiced_q31 = mul_round_q31(tracker.switchWeightQ31, tracker.unvoicedScoreQ31);
     int64_t score_q62[kPitchStates];
     int32_t no_pitch_q31 = kMax32;
     for (size_t state = 0; state < kPitchStates; ++state) {
         int32_t path_q31 = from_unvoiced_q31;
         for (int before = ZELVO_MMHF_gPitchIdexStart[state]; before <= ZELVO_MMHF_gPitchIdexEnd[state]; ++before) {
-            path_q31 = std::max(path_q31, tracker.score_q31[before]);
+            path_q31 = std::max(path_q31, tracker.scoreQ31[before]);
         }
         score_q62[state] = int64_t{path_q31} * std::max(likelihood_q31[state], 1);
         no_pitch_q31 = mul_round_q31(no_pitch_q31, kMax32 - likelihood_q31[state]);
     }
-    const int32_t from_voiced_q31 = mul_round_q31(tracker.switch_weight_q31, std::ranges::max(tracker.score_q31));
+    const int32_t from_voiced_q31 = mul_round_q31(tracker.switchWeightQ31, std::ranges::max(tracker.scoreQ31));
     const int64_t unvoiced_q62 =
-        int64_t{std::max(tracker.unvoiced_score_q31, from_voiced_q31)} * std::max(no_pitch_q31, 1);
+        int64_t{std::max(tracker.unvoicedScoreQ31, from_voiced_q31)} * std::max(no_pitch_q31, 1);
 
     const int64_t* const best_voiced = std::ranges::max_element(score_q62);
     const Reciprocal best(kMax32, std::max(*best_voiced, unvoiced_q62));
     for (int state = 0; state < kPitchStates; ++state) {
-        tracker.score_q31[state] = best.times(score_q62[state], 31);
+        tracker.scoreQ31[state] = best.times(score_q62[state], 31);
     }
-    tracker.unvoiced_score_q31 = best.times(unvoiced_q62, 31);
+    tracker.unvoicedScoreQ31 = best.times(unvoiced_q62, 31);
     return {static_cast<int>(best_voiced - score_q62), unvoiced_q62 > *best_voiced};
 }
 
@@ -143,14 +143,14 @@ void clear_lone_teeth(uint8_t* flags, const uint8_t* teeth)
 void confirm_voice(HarmonicTracker& tracker, uint8_t* flags, bool unvoiced)
 {
     if (unvoiced || count_flags(flags, kFirstVoiceBin, kVoiceBinsEnd) == 0) {
-        tracker.flagged_frames = 0;
+        tracker.flaggedFrames = 0;
     } else {
-        count_up(tracker.flagged_frames);
+        count_up(tracker.flaggedFrames);
     }
-    if (tracker.flagged_frames < 2) {
+    if (tracker.flaggedFrames < 2) {
         std::fill_n(flags, kLowBins, uint8_t{0});
     } else {
-        tracker.switch_weight_q31 = kSwitchWeightAfterVoiceQ31;
+        tracker.switchWeightQ31 = kSwitchWeightAfterVoiceQ31;
     }
 }
 
@@ -207,10 +207,10 @@ void Zelvo_MMHF_HarmonicsTracking_HIFI(HarmonicTracker* tracker, const int32_t* 
     for (int k = 0; k < kLowBins; ++k) {
         work->power[k] = power64(spectrum[2 * k], spectrum[2 * k + 1]);
     }
-    const Path path = follow_paths(*tracker, work->likelihood_q31);
-    learn_background(*tracker, work->power, path.best_state);
+    const Path path = follow_paths(*tracker, work->likelihoodQ31);
+    learn_background(*tracker, work->power, path.bestState);
     if (!path.unvoiced) {
-        make_comb(cepstrum, work->likelihood_q31, path.best_state);
+        make_comb(cepstrum, work->likelihoodQ31, path.bestState);
         const Pitch pitch = {*lag, cepstrum};
         Zelvo_MMHF_fHarmonicsSelection_HIFI(flags, &pitch, kCombFromSpectrum, work->power, tracker->background, 0,
                                             work->teeth);

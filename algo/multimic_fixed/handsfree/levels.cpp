@@ -19,21 +19,22 @@ constexpr int32_t kKeepSpeechQ31 = q31(127.0 / 128);
 constexpr int32_t kKeepEarlySpeechQ31 = q31(0.875);
 constexpr int kEarlySpeechFrames = 19;
 constexpr int kMostSpeechFrames = 400;
+constexpr int16_t kMostWeakerDbQ8 = db_q8(10);  // than the usual harmonics, for a weight of 0.1
 
 // One over the decibels by which a harmonic is weaker than the talker's usual ones.
 int16_t harmonic_weight_q15(int16_t usual_db_q8, int64_t power)
 {
-    const int32_t weaker_db_q8 = std::clamp(sub16(usual_db_q8, power_db_q8(power)), db_q8(1), db_q8(10));
+    const int32_t weaker_db_q8 = std::clamp(sub16(usual_db_q8, power_db_q8(power)), db_q8(1), kMostWeakerDbQ8);
     return sat16(divide_q(db_q8(1), weaker_db_q8, 15));
 }
 
 void follow_speech_level(Speech& speech, int16_t frame_db_q8)
 {
     count_up(speech.frames, kMostSpeechFrames);
-    speech.frame_db_q8 = frame_db_q8;
-    speech.level_db_q8 = smooth16(speech.level_db_q8, frame_db_q8, kKeepSpeechQ31);
+    speech.frameDbQ8 = frame_db_q8;
+    speech.levelDbQ8 = smooth16(speech.levelDbQ8, frame_db_q8, kKeepSpeechQ31);
     if (speech.frames <= kEarlySpeechFrames) {
-        speech.level_db_q8 = smooth16(speech.level_db_q8, frame_db_q8, kKeepEarlySpeechQ31);
+        speech.levelDbQ8 = smooth16(speech.levelDbQ8, frame_db_q8, kKeepEarlySpeechQ31);
     }
 }
 
@@ -44,14 +45,14 @@ extern "C" {
 void Zelvo_MMHF_EchoDetect_HIFI(AudioMmhfState* state, const int16_t* reference)
 {
     int64_t energy = 0;
-    for (int i = 0; i < state->frame_length; ++i) {
+    for (int i = 0; i < state->frameLen; ++i) {
         energy += reference[i] * reference[i];
     }
-    const int64_t mean_square = energy / state->frame_length;
+    const int64_t mean_square = energy / state->frameLen;
     const int octaves = mean_square < kSilentReference ? 1 : mean_square > kLoudReference ? -2 : -1;
     Levels& levels = state->levels;
-    levels.previous_echo_free_q31 = levels.echo_free_q31;
-    levels.echo_free_q31 = std::clamp(shl32(levels.echo_free_q31, octaves), kLeastEchoFreeQ31, kMostEchoFreeQ31);
+    levels.previousEchoFreeQ31 = levels.echoFreeQ31;
+    levels.echoFreeQ31 = std::clamp(shl32(levels.echoFreeQ31, octaves), kLeastEchoFreeQ31, kMostEchoFreeQ31);
 }
 
 int16_t Zelvo_MMHF_MicDifLevel_HIFI(AudioMmhfState* state, const int32_t* main, const int32_t* second)
@@ -60,10 +61,10 @@ int16_t Zelvo_MMHF_MicDifLevel_HIFI(AudioMmhfState* state, const int32_t* main, 
     const int16_t main_db_q8 = Zelvo_MMHF_Power_HIFI(main, bins);
     const int16_t second_db_q8 = Zelvo_MMHF_Power_HIFI(second, bins);
     Levels& levels = state->levels;
-    levels.mic_difference_db_q8 =
-        smooth16(levels.mic_difference_db_q8, abs16(sub16(main_db_q8, second_db_q8)), kKeepDifferenceQ31);
-    levels.previous_frame_dbfs_q8 = levels.frame_dbfs_q8;
-    levels.frame_dbfs_q8 = sub16(main_db_q8, full_scale_db_q8(*state));
+    levels.micDifferenceDbQ8 =
+        smooth16(levels.micDifferenceDbQ8, abs16(sub16(main_db_q8, second_db_q8)), kKeepDifferenceQ31);
+    levels.previousFrameDbfsQ8 = levels.frameDbfsQ8;
+    levels.frameDbfsQ8 = sub16(main_db_q8, full_scale_db_q8(is_wide(*state)));
     return second_db_q8;
 }
 
@@ -74,9 +75,9 @@ void Zelvo_MMHF_TraceSpPowerAftPreNR_HIFI(AudioMmhfState* state, uint8_t* flags,
     speech.harmonics = count_flags(flags, 0, kLowBins);
     if (speech.harmonics > 0) {
         std::fill(flags + kLowBins, flags + kWideBins + 1, uint8_t{1});
-        speech.frames_since = 0;
+        speech.framesSinceHarmonics = 0;
     } else {
-        count_up(speech.frames_since);
+        count_up(speech.framesSinceHarmonics);
     }
     std::fill_n(weight_q15, kWideBins + 2, kMax16);
     if (speech.harmonics < kFewestHarmonics || !echo_free(*state)) {
@@ -86,7 +87,7 @@ void Zelvo_MMHF_TraceSpPowerAftPreNR_HIFI(AudioMmhfState* state, uint8_t* flags,
     for (int k = 0; k < kLowBins; ++k) {
         if (flags[k] != 0) {
             sum = add64(sum, power[k]);
-            weight_q15[k] = harmonic_weight_q15(speech.level_db_q8, power[k]);
+            weight_q15[k] = harmonic_weight_q15(speech.levelDbQ8, power[k]);
         }
     }
     follow_speech_level(speech, power_db_q8(sum / speech.harmonics));

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "algo/common/checks.h"
+#include "algo/common/rules.h"
 #include "algo/fixed_frame/common_state.h"
 #include "algo/multimic_fixed/handsfree/bin_math.h"
 #include "algo/multimic_fixed/handsfree/stages.h"
@@ -34,20 +35,20 @@ void store_params(AudioMmhfState& state, const AudioMmhfParams& params)
     state.params.unused = 0;
 
     Tuning& tuning = state.tuning;
-    tuning.presence_cap_q31 = kPresenceCapsQ31[params.noiseSmoothIdx];
-    tuning.snr_keep_q31 = add32(q31(0.9), params.snrSmoothStep << 20);
-    tuning.snr_floor_q15 = attenuation_q15(params.snrFloorHalfDb / 2);
-    tuning.first_pass_floor_q31 = shl32(attenuation_q15(params.preNrGainFloorQdb / 4), 16);
-    tuning.least_diffuse_weight_q31 = (params.nrFloorSel * q15(0.005)) >> 15 << 16;
-    tuning.pitch_emphasis_q15 = params.cepThreshPct * q15(0.01);
-    tuning.gain_floor_q15 = sat16(attenuation_q15(params.mmGainFloorQdb / 4));
-    tuning.map_depth_q15 = sat16(attenuation_q15(params.gainMapFloorQdb / 4));
-    tuning.level_ref_db_q8 = sat16(params.levelRefDb * 256);
-    for (int k = 0; k < state.last_bin + 4; ++k) {
-        tuning.allowed_noise_db_q8[k] = sat16(params.noiseRefDb * 256 - divide_q(kNoiseTiltDb * k, state.last_bin, 8));
+    tuning.presenceCapQ31 = kPresenceCapsQ31[params.noiseSmoothIdx];
+    tuning.snrKeepQ31 = add32(q31(0.9), params.snrSmoothStep << 20);
+    tuning.snrFloorQ15 = attenuation_q15(params.snrFloorHalfDb / 2);
+    tuning.firstPassFloorQ31 = shl32(attenuation_q15(params.preNrGainFloorQdb / 4), 16);
+    tuning.leastDiffuseWeightQ31 = (params.nrFloorSel * q15(0.005)) >> 15 << 16;
+    tuning.pitchEmphasisQ15 = params.cepThreshPct * q15(0.01);
+    tuning.gainFloorQ15 = sat16(attenuation_q15(params.mmGainFloorQdb / 4));
+    tuning.mapDepthQ15 = sat16(attenuation_q15(params.gainMapFloorQdb / 4));
+    tuning.levelRefDbQ8 = sat16(params.levelRefDb * 256);
+    for (int k = 0; k < state.lastBin + 4; ++k) {
+        tuning.allowedNoiseDbQ8[k] = sat16(params.noiseRefDb * 256 - divide_q(kNoiseTiltDb * k, state.lastBin, 8));
     }
     const int16_t low_cut_db = params.lowCutGainDb;
-    tuning.low_cut_gain_q14 = AudioCommonDb2Amp(abs16(low_cut_db), low_cut_db <= 0) / 2;
+    tuning.lowCutGainQ14 = AudioCommonDb2Amp(abs16(low_cut_db), low_cut_db <= 0) / 2;
 }
 
 // For whoever calls a stage before SetParams.
@@ -68,44 +69,44 @@ void store_default_params(AudioMmhfState& state)
     params.adjustNoiseCapDb = -65;
     params.adjustCepNoiseDb = -70;
     store_params(state, params);
-    state.tuning.snr_keep_q31 = q31(0.92);
-    state.tuning.pitch_emphasis_q15 = 205;
+    state.tuning.snrKeepQ31 = q31(0.92);
+    state.tuning.pitchEmphasisQ15 = q15(0.00625);
 }
 
 void set_start_values(AudioMmhfState& state)
 {
-    state.levels.echo_free_q31 = state.levels.previous_echo_free_q31 = q31(0.005);
+    state.levels.echoFreeQ31 = state.levels.previousEchoFreeQ31 = q31(0.005);
 
-    std::ranges::fill(state.noise.local_snr_q15, kOneQ15);
-    std::ranges::fill(state.noise.global_snr_q15, kOneQ15);
-    std::ranges::fill(state.noise.presence_q31, q31(0.75));
+    std::ranges::fill(state.noise.localSnrQ15, kOneQ15);
+    std::ranges::fill(state.noise.globalSnrQ15, kOneQ15);
+    std::ranges::fill(state.noise.presenceQ31, q31(0.75));
 
     // Every later score is a product with an earlier one, so one of them must not be 0.
-    state.harmonics.unvoiced_score_q31 = kMax32;
-    state.harmonics.switch_weight_q31 = q31(1.0e-4);
+    state.harmonics.unvoicedScoreQ31 = kMax32;
+    state.harmonics.switchWeightQ31 = q31(1.0e-4);
 
-    state.coherence.pause_track_q15 = state.coherence.fast_track_q15 = kMax16;
-    state.coherence.talker_share_q31 = kMax32;
+    state.coherence.pauseTrackQ15 = state.coherence.fastTrackQ15 = kMax16;
+    state.coherence.talkerShareQ31 = kMax32;
 
-    std::ranges::fill(state.blocking_filter.variance_q31, q31(0.1));
-    std::ranges::fill(state.blocking_filter.process_noise_q31, q31(0.0001));
+    std::ranges::fill(state.blockingFilter.varianceQ31, q31(0.1));
+    std::ranges::fill(state.blockingFilter.processNoiseQ31, q31(0.0001));
     state.blocking.classifier.entropyVar = 40000;
-    state.blocking.classifier.noiseTypeOut = state.blocking.noise_type = kNoiseUndecided;
+    state.blocking.classifier.noiseTypeOut = state.blocking.noiseType = kNoiseUndecided;
 
-    state.smoother.wide_band = state.last_bin == kWideBins;
-    std::ranges::fill(state.smoother.keep_q31, ZELVO_MMHF_CEP_fix.back());
-    std::ranges::copy(ZELVO_MMHF_CEP_fix, state.smoother.keep_q31);
+    state.smoother.wideBand = is_wide(state);
+    std::ranges::fill(state.smoother.keepQ31, ZELVO_MMHF_CEP_fix.back());
+    std::ranges::copy(ZELVO_MMHF_CEP_fix, state.smoother.keepQ31);
 
-    state.floors.lower_q15 = state.floors.upper_q15 = db_q15(-70);
-    state.scene.noise_dbfs_q8 = db_q8(-40);
-    state.scene.speech_dbfs_q8 = db_q8(-30);
+    state.floors.lowerDbQ15 = state.floors.upperDbQ15 = db_q15(-70);
+    state.scene.noiseDbfsQ8 = db_q8(-40);
+    state.scene.speechDbfsQ8 = db_q8(-30);
 }
 
 }  // namespace
 
 void mmhf_set_reverb_level(AudioMmhfState* state, uint8_t level)
 {
-    state->reverb_level = level;
+    state->reverbLevel = level;
 }
 
 extern "C" {
@@ -115,12 +116,9 @@ int32_t Zelvo_MMHF_CheckPara(const AudioMmhfParams* params)
     if (params == nullptr) {
         return kMmhfNoParams;
     }
-    const struct {
-        bool failed;
-        AudioMmhfCode code;
-    } checks[] = {
+    return first_failure({
         {params->abfEnable > 1, kMmhfAbfEnableOutOfRange},
-        {params->noiseSmoothIdx < 0 || params->noiseSmoothIdx > 3, kMmhfNoiseSmoothOutOfRange},
+        {outside(params->noiseSmoothIdx, 0, 3), kMmhfNoiseSmoothOutOfRange},
         {params->snrSmoothStep > 204, kMmhfSnrSmoothOutOfRange},
         {params->snrFloorHalfDb > 100, kMmhfSnrFloorOutOfRange},
         {params->mmGainFloorQdb > kDeepestFloorQdb, kMmhfGainFloorOutOfRange},
@@ -133,13 +131,7 @@ int32_t Zelvo_MMHF_CheckPara(const AudioMmhfParams* params)
         {params->cepThreshPct > 200, kMmhfCepThreshOutOfRange},
         {params->gainMapFloorQdb > kDeepestFloorQdb, kMmhfGainMapFloorOutOfRange},
         {params->gainMapEnable > 1, kMmhfGainMapEnableOutOfRange},
-    };
-    for (const auto& [failed, code] : checks) {
-        if (failed) {
-            return code;
-        }
-    }
-    return kMmhfOk;
+    });
 }
 
 int32_t Zelvo_MMHF_CheckMem(const AudioMmhfState* state)
@@ -156,12 +148,12 @@ int32_t AudioMmhfInit(AudioMmhfState* state, uint32_t band)
     if (const int32_t code = pointer_code(state, kMmhfNullPointer, kMmhfStateMisaligned); code != kMmhfOk) {
         return code;
     }
-    if (band > 1) {
+    if (band > kRateIndex16k) {
         return kMmhfUnknownBand;
     }
     std::memset(state, 0, kAudioMmhfStateBytes);
-    state->frame_length = band == 1 ? 160 : 80;
-    state->last_bin = band == 1 ? kWideBins : kLowBins;
+    state->frameLen = fixed_frame::geometry(static_cast<int32_t>(band)).frameLen;
+    state->lastBin = band == kRateIndex16k ? kWideBins : kLowBins;
     set_start_values(*state);
     store_default_params(*state);
     for (uint32_t State::*const guard : kGuards) {
@@ -186,7 +178,7 @@ int32_t AudioMmhfSetParams(AudioMmhfState* state, const AudioMmhfParams* params)
         return code;
     }
     store_params(*state, *params);
-    if (params->lowCutGainDb < -kMostLowCutGainDb || params->lowCutGainDb > kMostLowCutGainDb) {
+    if (outside(params->lowCutGainDb, -kMostLowCutGainDb, kMostLowCutGainDb)) {
         return kMmhfLowCutGainOutOfRange;
     }
     if (params->lowNoiseBoost > kMostLowNoiseBoost) {
@@ -235,8 +227,8 @@ int32_t AudioMmhfApply(AudioMmhfState* state, AudioCommonState* common, const in
         return kMmhfGuardDamaged;
     }
     Zelvo_MMHF_Process(state, common, main_mic, second_mic, reference, out, scratch, trace);
-    state->blocking.classifier_threshold = static_cast<uint8_t>(common->param.noiseTypeThr);
-    common->nrPower = common->nrPower2 = state->floors.floor_q15;
+    state->blocking.classifierThreshold = static_cast<uint8_t>(common->param.noiseTypeThr);
+    common->nrPower = common->nrPower2 = state->floors.floorDbQ15;
     return kMmhfOk;
 }
 

@@ -26,7 +26,7 @@ constexpr uint32_t kAudioMmhfStateBytes = 79752;
 constexpr uint32_t kAudioMmhfScratchBytes = 14264;
 
 // The noise reducers' shared block as this one reads it. Floors are attenuations that count in
-// whole dB; Qdb is a quarter of one.
+// whole dB; Qdb is a quarter of one. A field without a range takes all of its type's.
 struct [[gnu::packed]] AudioMmhfParams {
     uint8_t abfEnable;          // 0, 1: block the talker with a filter to hear loud noise alone
     int8_t noiseSmoothIdx;      // 0 ... 3: after a jump of the noise, speech is at most 0.995, 0.99, 0.98, 0.95 likely
@@ -41,19 +41,19 @@ struct [[gnu::packed]] AudioMmhfParams {
     uint8_t mmGainScale;        // 0 ... 50: diffuse power counts fully where the floor is above 1 / this; 0: nowhere
     int8_t noiseTypeLevelDb;    // dBFS: the noise from which on the blocking filter is listened to
     uint8_t cepThreshPct;       // 0 ... 200: weight of the pitch's peak in the cepstrum
-    uint8_t gainMapFloorQdb;    // 0 ... 200
+    uint8_t gainMapFloorQdb;    // 0 ... 200: the most attenuation behind the gain map
     uint8_t gainMapEnable;      // 0, 1: stretch the gains so that their floor becomes gainMapFloorQdb
     int16_t highBandFloorOffset;  // Q15, added to the least gain of 0.05 above 8 kHz
     int16_t highBandWeightAdd;    // Q15, added to the weight of 0.685 of the SNR there
-    uint8_t highBandVadDb;        // its background follows rises below 25 dB plus this
+    uint8_t highBandVadDb;        // its background follows rises below 25 dB plus this, read with a sign
     int8_t modeQuietNoiseDb;      // dBFS: the scene is quiet below this noise,
     int8_t modeLoudNoiseDb;       // and loud above this
     int8_t modeQuietSnrDb;        // a quiet scene has at least this SNR
     int8_t adjustNoiseCapDb;      // dBFS: in less noise, no bin's noise exceeds that of incoherent frames
     int8_t adjustCepNoiseDb;      // dBFS: from this noise on the cepstrum is always smoothed
     int8_t lowNoiseDb;            // dBFS: in less noise the low bins are treated with care
-    uint8_t reverbEnable : 1;
-    uint8_t reverbLevelMin : 2;  // the least level of mmhf_set_reverb_level at which it works
+    uint8_t reverbEnable : 1;     // shorten the room's tail, at about 1 dB of the talker
+    uint8_t reverbLevelMin : 2;   // the least level of mmhf_set_reverb_level at which it works
     uint8_t unused : 5;
     int8_t lowCutLevelDb;       // dBFS: from 6 dB below this noise on, the bins below 375 Hz are turned down
     int8_t lowCutGainDb : 4;    // -6 ... 6: added to that cut

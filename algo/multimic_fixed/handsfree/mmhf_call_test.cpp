@@ -96,12 +96,12 @@ TEST(MmhfSound, TheFilterBlocksTheTalkerButNotWhileTheFarEndTalks)
     const Microphones heard = near(signals::speech(kRate, 4, 3, -20)) + steady_noise(kRate, 4, -50);
     Reducer alone(call_params());
     alone.run(heard);
-    EXPECT_GT(alone.state()->blocking.mean_db_q8, 15 * 256);
+    EXPECT_GT(alone.state()->blocking.meanDbQ8, 15 * 256);
 
     Reducer with_echo(call_params());
     with_echo.run(heard, signals::noise(kRate, 4, 5, -30));
-    EXPECT_EQ(with_echo.state()->blocking.mean_db_q8, 0);
-    EXPECT_EQ(std::ranges::max(with_echo.state()->coherence.half_diffuse_share_q31), 0);
+    EXPECT_EQ(with_echo.state()->blocking.meanDbQ8, 0);
+    EXPECT_EQ(std::ranges::max(with_echo.state()->coherence.halfDiffuseShareQ31), 0);
 }
 
 TEST(MmhfSound, TellsSteadyNoiseFromVoices)
@@ -109,7 +109,7 @@ TEST(MmhfSound, TellsSteadyNoiseFromVoices)
     const auto type_of = [](const Microphones& noise) {
         Reducer reducer(call_params());
         reducer.run(noise);
-        return reducer.state()->blocking.noise_type;
+        return reducer.state()->blocking.noiseType;
     };
     EXPECT_EQ(type_of(steady_noise(kRate, 3, -30)), kNoiseStationary);
     EXPECT_EQ(type_of(babble(kRate, 3, -30)), kNoiseChanging);
@@ -146,7 +146,7 @@ TEST(MmhfSound, AReplacedMicrophoneTellsNothing)
     int frame = 0;
     reducer.run(noise, {}, [&] {
         reducer.common().micBlockedB[0] = 0;
-        EXPECT_EQ(std::ranges::max(reducer.state()->diffuse_weight_q31) > 0, frame >= 50) << frame;
+        EXPECT_EQ(std::ranges::max(reducer.state()->diffuseWeightQ31) > 0, frame >= 50) << frame;
         ++frame;
     });
 }

@@ -10,25 +10,25 @@
 #include "algo/common/mmhf/mmhf.h"
 #include "algo/common/mmhf/mmhf_tables.h"
 #include "algo/fixed_frame/levels.h"
+#include "algo/multimic_fixed/bins.h"
 #include "algo/multimic_fixed/handsfree/mmhf.h"
-#include "algo/nr_fixed/shared/high_band.h"
+#include "algo/nr_fixed/shared/steered_high_band.h"
+#include "algo/nr_fixed/shared/voicing.h"
 
 namespace mmhf_fixed {
+
+using namespace multimic_fixed;
 
 constexpr int kExponent = 7;
 constexpr int kPowerBits = 15;
 constexpr int kMagnitudeBits = 6;  // of the magnitudes in the shared record
 
-constexpr int kLowBins = 128;  // below 4 kHz, where harmonics are looked for
+constexpr int kLowBins = kBinAt4kHz;  // where harmonics are looked for
 constexpr int kWideBins = 256;
 constexpr int kBinRoom = 260;  // of every array of bins: the vector kernels work on pairs
-constexpr int kBinAt500Hz = 16;
-constexpr int kBinAt1kHz = 32;
-constexpr int kBinAt2kHz = 64;
 
-constexpr int kVoicingFrames = 16;
 constexpr int kReverbTaps = 5;
-constexpr int kReverbBins = 192;  // up to 6 kHz
+constexpr int kReverbBins = kBinAt6kHz;
 constexpr int16_t kNoPitch = -1;
 using mmhf_tables::kPitchStates;
 
@@ -39,163 +39,161 @@ enum Scene : int16_t { kNormal = 0, kQuiet = 1, kLoud = 2 };
 
 // The parameters that the stages want in another form.
 struct Tuning {
-    int32_t presence_cap_q31;
-    int32_t snr_keep_q31;
-    int32_t snr_floor_q15;
-    int32_t first_pass_floor_q31;
-    int32_t least_diffuse_weight_q31;
-    int32_t pitch_emphasis_q15;
-    int32_t low_cut_gain_q14;
-    int16_t gain_floor_q15;
-    int16_t map_depth_q15;
-    int16_t level_ref_db_q8;
-    int16_t allowed_noise_db_q8[kBinRoom];  // with the talker at level_ref_db_q8
+    int32_t presenceCapQ31;
+    int32_t snrKeepQ31;
+    int32_t snrFloorQ15;
+    int32_t firstPassFloorQ31;
+    int32_t leastDiffuseWeightQ31;
+    int32_t pitchEmphasisQ15;
+    int32_t lowCutGainQ14;
+    int16_t gainFloorQ15;
+    int16_t mapDepthQ15;
+    int16_t levelRefDbQ8;
+    int16_t allowedNoiseDbQ8[kBinRoom];  // with the talker at levelRefDbQ8
 };
 
 struct Levels {
-    int32_t echo_free_q31;  // 0.005 while the far end talks ... 0.25 while it is silent
-    int32_t previous_echo_free_q31;
-    int16_t frame_dbfs_q8;  // of the main microphone
-    int16_t previous_frame_dbfs_q8;
-    int16_t mic_difference_db_q8;  // smoothed, without sign
-    int16_t snr_votes;             // -2 ... 2: the latest frames stood out from the noise, or didn't
-    int16_t above_noise;           // what they have decided
-    int16_t active;                // 1: the frame stands out, or has a pitch
-    int16_t replaced_frames;       // left in which a replaced microphone is not trusted
+    int32_t echoFreeQ31;  // 0.005 while the far end talks ... 0.25 while it is silent
+    int32_t previousEchoFreeQ31;
+    int16_t frameDbfsQ8;  // of the main microphone
+    int16_t previousFrameDbfsQ8;
+    int16_t micDifferenceDbQ8;  // smoothed, without sign
+    int16_t snrVotes;           // -2 ... 2: the latest frames stood out from the noise, or didn't
+    int16_t aboveNoise;         // what they have decided
+    int16_t active;             // 1: the frame stands out, or has a pitch
+    int16_t replacedFrames;     // left in which a replaced microphone is not trusted
 };
 
 struct NoiseTracker {
     int64_t power[kBinRoom];
-    int32_t local_snr_q15[kBinRoom];        // smoothed over time and 3 bins
-    int32_t global_snr_q15[kBinRoom];       // over time and 17 bins
-    int32_t presence_q31[kBinRoom];         // of speech, smoothed
-    int32_t voiced[5];                      // newest first: 1 for a frame with a pitch
-    int16_t suppressed_frames[kBinAt2kHz];  // -2 ... 12: voiced frames in which the bin's diffuse power had no weight
-    int16_t onset_frames[kBinAt2kHz];       // 0 ... 30: for how long that count has been at 1 ... 9
+    int32_t localSnrQ15[kBinRoom];         // smoothed over time and 3 bins
+    int32_t globalSnrQ15[kBinRoom];        // over time and 17 bins
+    int32_t presenceQ31[kBinRoom];         // of speech, smoothed
+    int32_t voiced[5];                     // newest first: 1 for a frame with a pitch
+    int16_t suppressedFrames[kBinAt2kHz];  // -2 ... 12: voiced frames in which the bin's diffuse power had no weight
+    int16_t onsetFrames[kBinAt2kHz];       // 0 ... 30: for how long that count has been at 1 ... 9
 };
 
 // What the decision-directed SNR keeps of the frame before.
 struct WienerMemory {
-    int32_t snr_q15[kBinRoom];  // the power behind the gain over the noise
+    int32_t snrQ15[kBinRoom];  // the power behind the gain over the noise
 };
 
 struct HarmonicTracker {
-    int32_t switch_weight_q31;        // of a step between voiced and unvoiced
-    int32_t score_q31[kPitchStates];  // of the best path into each state; the best of all has 1.0
-    int32_t unvoiced_score_q31;
-    int32_t flagged_frames;        // in a row
+    int32_t switchWeightQ31;         // of a step between voiced and unvoiced
+    int32_t scoreQ31[kPitchStates];  // of the best path into each state; the best of all has 1.0
+    int32_t unvoicedScoreQ31;
+    int32_t flaggedFrames;         // in a row
     int64_t background[kLowBins];  // re^2 + im^2 between the harmonics
 };
 
 struct Speech {
-    int16_t harmonics_below_2khz;  // flagged bins
-    int32_t harmonics;             // below 4 kHz
-    int32_t frames_since;          // the last frame with any
-    int16_t frame_db_q8;           // mean power of the harmonics, when last measured
-    int16_t level_db_q8;           // that, smoothed
-    int16_t frames;                // that went into it, up to 400
+    int16_t harmonicsBelow2kHz;  // flagged bins
+    int32_t harmonics;           // below 4 kHz
+    int32_t framesSinceHarmonics;
+    int16_t frameDbQ8;  // mean power of the harmonics, when last measured
+    int16_t levelDbQ8;  // that, smoothed
+    int16_t frames;     // that went into it, up to 400
 };
 
 struct Coherence {
-    int64_t main_power[kBinRoom];  // these three are undoubled products, smoothed over a few frames
-    int64_t second_power[kBinRoom];
-    int64_t cross_power[2 * kBinRoom];
-    int16_t of_speech_q15[kBinRoom];  // squared coherence, as it usually is on harmonics
-    int16_t of_noise_q15[kBinRoom];   // and between them
-    int16_t mid_maximum_q15;          // of this frame, 0.5 to 3.6 kHz
-    int16_t mid_mean_q15;
-    int32_t speech_frames;
+    int64_t mainPower[kBinRoom];  // these three are undoubled products, smoothed over a few frames
+    int64_t secondPower[kBinRoom];
+    int64_t crossPower[2 * kBinRoom];
+    int16_t ofSpeechQ15[kBinRoom];  // squared coherence, as it usually is on harmonics
+    int16_t ofNoiseQ15[kBinRoom];   // and between them
+    int16_t midMaximumQ15;          // of this frame, 0.5 to 3.6 kHz
+    int16_t midMeanQ15;
+    int32_t speechFrames;
 
-    int32_t half_diffuse_share_q31[kBinRoom];
-    int32_t low_diffuse_share_q31;  // mean of 60 to 470 Hz
+    int32_t halfDiffuseShareQ31[kBinRoom];
+    int32_t lowDiffuseShareQ31;  // mean of 60 to 470 Hz
 
-    int32_t window_start;      // the bins in which speech is most coherent
-    int16_t window_mean_q15;   // of `of_speech_q15` there
-    int16_t pause_track_q15;   // the window's coherence between the words
-    int16_t fast_track_q15;    // and at all times
-    int16_t talker;            // 1: a coherent talker is heard
-    int32_t talker_share_q31;  // that, smoothed
+    int32_t windowStartBin;  // the bins in which speech is most coherent
+    int16_t windowMeanQ15;   // of `ofSpeechQ15` there
+    int16_t pauseTrackQ15;   // the window's coherence between the words
+    int16_t fastTrackQ15;    // and at all times
+    int16_t talker;          // 1: a coherent talker is heard
+    int32_t talkerShareQ31;  // that, smoothed
 };
 
 struct GainLimits {
-    int16_t noise_db_q8[kBinRoom];  // smoothed
-    int16_t floor_q15[kBinRoom];    // of the final gain
-    int16_t active_dbfs_q8;         // level of the active frames
-    int16_t active_frames;
-    int16_t jump_frames;     // in a row, far above that level and not voiced
-    int16_t after_drop;      // 1 ... 100: frames since the level fell to the noise; -1: it is falling
-    int32_t diffuse_frames;  // with far more diffuse power than steady noise
-    int32_t hold_frames;     // left after either, 0 ... 50
-    int16_t smoothing_allowed;
-    int16_t incoherent_frames;
-    int16_t coherent_frames;   // in a row
-    int64_t incoherent_noise;  // mean bin power
-    int64_t noise_cap;
+    int16_t noiseDbQ8[kBinRoom];  // smoothed
+    int16_t floorQ15[kBinRoom];   // of the final gain
+    int16_t activeDbfsQ8;         // level of the active frames
+    int16_t activeFrames;
+    int16_t jumpFrames;        // in a row, far above that level and not voiced
+    int16_t afterDropFrames;   // 1 ... 100: since the level fell to the noise; -1: it is falling
+    int32_t diffuseFrames;     // with far more diffuse power than steady noise
+    int32_t holdFrames;        // left after either, 0 ... 50
+    int16_t smoothingAllowed;  // 1: in the cepstrum
+    int16_t incoherentFrames;
+    int16_t coherentFrames;   // in a row
+    int64_t incoherentNoise;  // mean bin power
+    int64_t noiseCap;         // of a bin's power
 };
 
 struct BlockingFilter {
-    int32_t weights_q28[2 * kBinRoom];  // complex: the talker's way from the second to the main microphone
-    int32_t variance_q31[kBinRoom];
-    int32_t process_noise_q31[kBinRoom];
-    int64_t residual_power[kBinRoom];  // re^2 + im^2
+    int32_t weightsQ28[2 * kBinRoom];  // complex: the talker's way from the second to the main microphone
+    int32_t varianceQ31[kBinRoom];
+    int32_t processNoiseQ31[kBinRoom];
+    int64_t residualPower[kBinRoom];  // re^2 + im^2
 };
 
 // How well the filter blocks the talker, and what is left then.
 struct Blocking {
-    int16_t last_db_q8;        // attenuation of the harmonics, when last measured
-    int16_t peak_db_q8;        // follows the better frames
-    int16_t mean_db_q8;        // follows all in which it blocks
-    int16_t talker_db_q8;      // level of the harmonics while the talker is heard
-    int16_t active_q15;        // 0 or 1.0
-    int16_t babble_score;      // above 0: the noise is other people's voices
-    int32_t harmonic_pauses;   // frames without the talker that had harmonics all the same
-    int32_t pauses;            // of so many
-    int32_t babble_countdown;  // frames for which the residual stands for that noise
+    int16_t lastDbQ8;        // attenuation of the harmonics, when last measured
+    int16_t peakDbQ8;        // follows the better frames
+    int16_t meanDbQ8;        // follows all in which it blocks
+    int16_t talkerDbQ8;      // level of the harmonics while the talker is heard
+    int16_t activeQ15;       // 1.0 while the residual stands for the noise, and in little noise; else 0
+    int16_t babbleScore;     // above 0: the noise is other people's voices
+    int32_t harmonicPauses;  // frames without the talker that had harmonics all the same
+    int32_t pauses;          // of so many
+    int32_t babbleFrames;    // for which the residual stands for that noise
 
     AudioCommonNoiseTypeState classifier;
-    uint8_t classifier_threshold;  // the shared record's, a frame late
-    int16_t classifier_rest;       // frames for which it is left alone
-    int16_t noise_type;            // an AudioCommonNoiseType: its verdict, but slow to become undecided
-    int16_t undecided_frames;
+    uint8_t classifierThreshold;   // the shared record's, a frame late
+    int16_t classifierRestFrames;  // for which it is left alone
+    int16_t noiseType;             // an AudioCommonNoiseType: its verdict, but slow to become undecided
+    int16_t undecidedFrames;
 };
 
 // Spectra lie one behind the other, each as long as the band that is filtered.
 struct ReverbFilter {
-    int32_t weights_q28[kReverbTaps][2 * kReverbBins];
-    int32_t variance_q31[kReverbBins];
-    int32_t history[kReverbTaps * 2 * kReverbBins];     // 5 to 9 frames ago, newest first
-    int32_t delay_line[kReverbTaps * 2 * kReverbBins];  // the last 5 frames, oldest first
+    int32_t weightsQ28[kReverbTaps][2 * kReverbBins];
+    int32_t varianceQ31[kReverbBins];
+    int32_t history[kReverbTaps * 2 * kReverbBins];    // 5 to 9 frames ago, newest first
+    int32_t delayLine[kReverbTaps * 2 * kReverbBins];  // the last 5 frames, oldest first
 };
 
 struct CepstralSmoother {
-    uint16_t frames;             // in which it ran; it starts anew when this wraps
-    int16_t wide_band;           // 1: there are bins above 4 kHz
-    int16_t split_bin;           // below it the pitch is emphasised
-    int32_t keep_q31[kLowBins];  // for each quefrency
-    int32_t low_q24[kLowBins];   // smoothed cepstrum of 0 to 4 kHz
-    int32_t low_peak_q24[kLowBins];
-    int32_t wide_q24[kWideBins];  // smoothed cepstrum of 0 to 8 kHz
+    uint16_t frames;            // in which it ran; it starts anew when this wraps
+    int16_t wideBand;           // 1: there are bins above 4 kHz
+    int16_t splitBin;           // below it the pitch is emphasised
+    int32_t keepQ31[kLowBins];  // for each quefrency
+    int32_t lowQ24[kLowBins];   // smoothed cepstrum of 0 to 4 kHz
+    int32_t lowPeakQ24[kLowBins];
+    int32_t wideQ24[kWideBins];  // smoothed cepstrum of 0 to 8 kHz
 };
 
 struct SceneTracker {
-    int16_t noise_dbfs_q8;
-    int16_t speech_dbfs_q8;
-    int16_t voicing[kVoicingFrames];  // ring: 1 for a frame with a pitch
-    int16_t oldest;                   // its place
-    int16_t voiced_count;             // among the newest eight
-    int16_t silent_frames;            // in a row
-    int16_t speech_frames;            // that went into speech_dbfs_q8
-    int16_t quiet_frames;
-    int16_t normal_frames;
-    int16_t loud_frames;
+    int16_t noiseDbfsQ8;
+    int16_t speechDbfsQ8;
+    VoicedRing voicing;
+    int16_t silentFrames;  // in a row
+    int16_t speechFrames;  // that went into speechDbfsQ8
+    int16_t quietFrames;
+    int16_t normalFrames;
+    int16_t loudFrames;
     Scene scene;
-    int16_t low_noise;  // 1: little noise, and the reducer is careful with the low bins
+    int16_t lowNoise;  // 1: little noise, and the reducer is careful with the low bins
 };
 
 struct UpperBand {
     AnrHighBandState bands;
     AnrSplitterState splitter;
-    int32_t allowed_magnitude;  // of a kHz: that of the quieter of the low band's last two
+    int32_t allowedMagnitude;  // of a kHz: that of the quieter of the low band's last two
 };
 
 }  // namespace mmhf_fixed
@@ -203,16 +201,16 @@ struct UpperBand {
 struct AudioMmhfState {
     uint32_t guard1;
     mmhf_fixed::Tag tag;
-    int16_t frame_length;
-    int16_t last_bin;  // 128 or 256: half the transform's length
-    int16_t frame;     // 1 in the first frame; stops counting at 32760
+    int16_t frameLen;
+    int16_t lastBin;  // 128 or 256: half the transform's length
+    int16_t frames;   // 1 in the first frame; stops counting at 32760
     mmhf_fixed::Levels levels;
     uint32_t guard2;
     mmhf_fixed::Coherence coherence;
     uint32_t guard3;
-    mmhf_fixed::WienerMemory final_pass;
+    mmhf_fixed::WienerMemory finalPass;
     uint32_t guard4;
-    mmhf_fixed::WienerMemory first_pass;
+    mmhf_fixed::WienerMemory firstPass;
     uint32_t guard5;
     mmhf_fixed::HarmonicTracker harmonics;
     uint32_t guard6;
@@ -222,7 +220,7 @@ struct AudioMmhfState {
     uint32_t guard8;
     mmhf_fixed::Tuning tuning;
     uint32_t guard9;
-    int32_t diffuse_weight_q31[mmhf_fixed::kBinRoom];  // of the diffuse power in the final noise
+    int32_t diffuseWeightQ31[mmhf_fixed::kBinRoom];  // of the diffuse power in the final noise
     uint32_t guard10;
     mmhf_fixed::SceneTracker scene;
     uint32_t guard11;
@@ -231,21 +229,21 @@ struct AudioMmhfState {
     mmhf_fixed::CepstralSmoother smoother;
     uint32_t guard13;
     AudioMmhfParams params;
-    uint8_t reverb_level;
+    uint8_t reverbLevel;
     uint32_t guard14;
     MmhfLevels floors;  // of the noise
     uint32_t guard15;
     int64_t power[mmhf_fixed::kBinRoom];  // of the main microphone, in this frame
     uint32_t guard16;
-    int16_t gain_q15[mmhf_fixed::kBinRoom];
-    mmhf_fixed::UpperBand upper_band;
+    int16_t gainQ15[mmhf_fixed::kBinRoom];
+    mmhf_fixed::UpperBand upperBand;
     uint32_t guard17;
-    mmhf_fixed::BlockingFilter blocking_filter;
+    mmhf_fixed::BlockingFilter blockingFilter;
     mmhf_fixed::Blocking blocking;
     mmhf_fixed::ReverbFilter reverb;
     uint32_t guard18;
 
-    int bins() const { return last_bin + 1; }
-    int paired_bins() const { return last_bin + 2; }  // for the vector kernels; the last means nothing
+    int bins() const { return lastBin + 1; }
+    int paired_bins() const { return lastBin + 2; }  // for the vector kernels; the last means nothing
 };
 static_assert(sizeof(AudioMmhfState) <= kAudioMmhfStateBytes);

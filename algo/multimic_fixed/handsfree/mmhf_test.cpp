@@ -81,13 +81,13 @@ TEST(MmhfOperations, StoresItsParametersAndReadsAllButTheLowCutBack)
                          0x34, 2, 0x78, 6,    0x0A, 0xC4, 0xD8, 0x1E, 0xBF, 0xBA, 0xB5, 0xFD, 0xE0, 6};
     Reducer reducer(std::bit_cast<AudioMmhfParams>(bytes));
     const Tuning& tuning = reducer.state()->tuning;
-    EXPECT_EQ(tuning.gain_floor_q15, 1163);
-    EXPECT_EQ(tuning.snr_floor_q15, 1035);
-    EXPECT_EQ(tuning.first_pass_floor_q31, 0x0cd30000);
-    EXPECT_EQ(tuning.map_depth_q15, 1842);
-    EXPECT_EQ(tuning.low_cut_gain_q14, 32622);
-    EXPECT_EQ(tuning.least_diffuse_weight_q31, 1 << 16);
-    EXPECT_NEAR(tuning.allowed_noise_db_q8[256], 30 * 256, 1);
+    EXPECT_EQ(tuning.gainFloorQ15, 1163);
+    EXPECT_EQ(tuning.snrFloorQ15, 1035);
+    EXPECT_EQ(tuning.firstPassFloorQ31, 0x0cd30000);
+    EXPECT_EQ(tuning.mapDepthQ15, 1842);
+    EXPECT_EQ(tuning.lowCutGainQ14, 32622);
+    EXPECT_EQ(tuning.leastDiffuseWeightQ31, 1 << 16);
+    EXPECT_NEAR(tuning.allowedNoiseDbQ8[256], 30 * 256, 1);
     EXPECT_EQ(reducer.state()->params.reverbLevelMin, 2);
 
     AudioMmhfParams back;
@@ -129,7 +129,7 @@ TEST(MmhfFrame, CutsTheLowBinsByHowLoudTheNoiseIs)
         params.lowCutGainDb = gain_db;
         Reducer cut(params);
         cut.apply_flat(1 << 20);
-        const auto factor = [&](int k) { return 1.0 * cut.state()->gain_q15[k] / uncut.state()->gain_q15[k]; };
+        const auto factor = [&](int k) { return 1.0 * cut.state()->gainQ15[k] / uncut.state()->gainQ15[k]; };
         EXPECT_NEAR(factor(0), first_bin, 0.005) << +level_db;
         EXPECT_NEAR(factor(11), last_bin, 0.005) << +level_db;
         EXPECT_EQ(factor(12), 1) << "a boost of 0 must leave the noise as it is";
@@ -148,8 +148,8 @@ TEST(MmhfFrame, TakesOverTheHandsetReducersGains)
         alone.apply_flat(1 << 20);
         after_handset.apply_flat(1 << 20);
         const double old_share = std::max(128 - frame, 0) / 128.0;
-        ASSERT_NEAR(after_handset.state()->gain_q15[40],
-                    old_share * 30000 + (1 - old_share) * alone.state()->gain_q15[40], 2)
+        ASSERT_NEAR(after_handset.state()->gainQ15[40],
+                    old_share * 30000 + (1 - old_share) * alone.state()->gainQ15[40], 2)
             << frame;
     }
 }
@@ -229,7 +229,7 @@ TEST(MmhfStages, ScenesChangeAfterTheirTimes)
     Reducer reducer;
     AudioMmhfState& state = *reducer.state();
     const auto hear = [&](int frames, int dbfs, int16_t pitch) {
-        state.levels.frame_dbfs_q8 = state.levels.previous_frame_dbfs_q8 = static_cast<int16_t>(dbfs * 256);
+        state.levels.frameDbfsQ8 = state.levels.previousFrameDbfsQ8 = static_cast<int16_t>(dbfs * 256);
         for (int frame = 0; frame < frames; ++frame) {
             state.levels.active = 0;
             EXPECT_EQ(Zelvo_MMHF_ModeAdapt(&state, pitch), pitch != kNoPitch);
@@ -238,14 +238,14 @@ TEST(MmhfStages, ScenesChangeAfterTheirTimes)
     };
     hear(10, -60, kNoPitch);
     for (const int expected_q8 : {-10240, -10368, -10493, -10615}) {
-        EXPECT_EQ(state.scene.noise_dbfs_q8, expected_q8);
+        EXPECT_EQ(state.scene.noiseDbfsQ8, expected_q8);
         hear(1, -60, kNoPitch);
     }
     hear(60, -25, 80);
     EXPECT_EQ(hear(1900, -80, kNoPitch), kNormal);
-    EXPECT_EQ(state.scene.low_noise, 1);
+    EXPECT_EQ(state.scene.lowNoise, 1);
     EXPECT_EQ(hear(200, -80, kNoPitch), kQuiet);
-    EXPECT_EQ(state.scene.low_noise, 0);
+    EXPECT_EQ(state.scene.lowNoise, 0);
     EXPECT_EQ(hear(400, -30, kNoPitch), kQuiet);
     EXPECT_EQ(hear(100, -30, kNoPitch), kLoud);
     EXPECT_EQ(hear(600, -50, kNoPitch), kLoud);
@@ -255,7 +255,7 @@ TEST(MmhfStages, ScenesChangeAfterTheirTimes)
 TEST(MmhfStages, NoUpperBandEndsLouderThanTheLowBandsTop)
 {
     Reducer reducer;
-    reducer.state()->upper_band.allowed_magnitude = 4000;
+    reducer.state()->upperBand.allowedMagnitude = 4000;
     std::vector<int32_t> spectrum(kCommonSpectrumWords);
     spectrum[2 * 260] = 8000 << kExponent;
     spectrum[2 * 300 + 1] = -(16000 << kExponent);
@@ -279,12 +279,12 @@ TEST(MmhfStages, LineOfTheLikelihoodIsCapped)
 struct MmhfResidual : testing::Test {
     MmhfResidual()
     {
-        state.frame = 100;
+        state.frames = 100;
         state.params.noiseTypeLevelDb = -40;
-        state.floors.lower_q15 = state.floors.upper_q15 = db_q15(-30);
-        state.levels.echo_free_q31 = kMax32;
+        state.floors.lowerDbQ15 = state.floors.upperDbQ15 = db_q15(-30);
+        state.levels.echoFreeQ31 = kMax32;
         state.coherence.talker = 0;
-        blocking.last_db_q8 = db_q8(3);
+        blocking.lastDbQ8 = db_q8(3);
         blocking.classifier.noiseTypeOut = kNoiseStationary + 1;
     }
 
@@ -317,43 +317,43 @@ TEST_F(MmhfResidual, StandsForTheNoiseFurtherDownTheBetterTheTalkerIsBlocked)
         {11, 11, 0, 0.6, {0, 0, 0}}, {0, 0, 50, 0.6, {0, 50, 100}}, {0, 0, 50, 0.005, {50, 50, 100}},
     };
     for (const auto& c : cases) {
-        blocking.mean_db_q8 = static_cast<int16_t>(256 * c.mean_db);
-        blocking.peak_db_q8 = static_cast<int16_t>(256 * c.peak_db);
-        blocking.babble_countdown = c.babble_frames;
-        state.coherence.talker_share_q31 = static_cast<int32_t>(c.talker_share * kMax32);
+        blocking.meanDbQ8 = static_cast<int16_t>(256 * c.mean_db);
+        blocking.peakDbQ8 = static_cast<int16_t>(256 * c.peak_db);
+        blocking.babbleFrames = c.babble_frames;
+        state.coherence.talkerShareQ31 = static_cast<int32_t>(c.talker_share * kMax32);
         EXPECT_EQ(run(), c.percent) << &c - cases;
-        EXPECT_EQ(blocking.active_q15, c.percent[2] != 0 ? kMax16 : 0) << &c - cases;
+        EXPECT_EQ(blocking.activeQ15, c.percent[2] != 0 ? kMax16 : 0) << &c - cases;
     }
 }
 
 TEST_F(MmhfResidual, HarmonicsInTheTalkersPausesAreBabble)
 {
-    blocking.mean_db_q8 = db_q8(11);
-    blocking.peak_db_q8 = db_q8(13);
-    blocking.talker_db_q8 = 27638 - db_q8(17);  // 13 dB above the noise
-    state.coherence.window_mean_q15 = q15(0.8);
+    blocking.meanDbQ8 = db_q8(11);
+    blocking.peakDbQ8 = db_q8(13);
+    blocking.talkerDbQ8 = full_scale_db_q8(/*wide=*/true) - db_q8(17);  // 13 dB above the noise
+    state.coherence.windowMeanQ15 = q15(0.8);
     state.speech.harmonics = 5;
     run(200);
-    EXPECT_EQ(blocking.babble_countdown, 0);
+    EXPECT_EQ(blocking.babbleFrames, 0);
     run();
-    EXPECT_EQ(blocking.babble_countdown, 100);
+    EXPECT_EQ(blocking.babbleFrames, 100);
 
     // The talker no longer stands clear of it; then the other voices end.
-    blocking.talker_db_q8 -= db_q8(2);
+    blocking.talkerDbQ8 -= db_q8(2);
     state.speech.harmonics = 4;
     run(200);
-    EXPECT_EQ(blocking.babble_countdown, 10);
+    EXPECT_EQ(blocking.babbleFrames, 10);
     run(10);
-    EXPECT_EQ(blocking.babble_countdown, 0);
+    EXPECT_EQ(blocking.babbleFrames, 0);
 }
 
 TEST(MmhfNoise, SinksAtTheOnsetOfASuppressedVowelButNotForLong)
 {
     Reducer reducer;
     AudioMmhfState& state = *reducer.state();
-    state.speech.harmonics_below_2khz = 5;
-    std::ranges::fill(state.diffuse_weight_q31, q31(0.05));
-    state.diffuse_weight_q31[1] = q31(0.2);
+    state.speech.harmonicsBelow2kHz = 5;
+    std::ranges::fill(state.diffuseWeightQ31, q31(0.05));
+    state.diffuseWeightQ31[1] = q31(0.2);
     for (int frame = 1; frame <= 12; ++frame) {
         std::vector<int64_t> noise(state.bins(), 32768000);
         std::vector<int32_t> presence_q31(state.bins());

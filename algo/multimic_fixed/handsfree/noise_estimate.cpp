@@ -1,6 +1,7 @@
 // The steady noise of the main microphone. Each bin follows its power as far as speech is
 // unlikely in it, which is judged by the SNR of its close and of its wide neighbourhood, and
 // by how diffuse it was. Frames with a pitch hardly count.
+#include "algo/common/rules.h"
 #include "algo/multimic_fixed/handsfree/bin_math.h"
 #include "algo/multimic_fixed/handsfree/stages.h"
 
@@ -26,7 +27,7 @@ constexpr int32_t kUsualPresenceCapQ31 = q31(0.95);
 // The log-likelihood ratio of speech is a line over the SNR.
 struct Likelihood {
     int32_t slope, offset;
-    int fraction_bits;
+    int fractionBits;
 };
 constexpr int kFirstTabledBin = 14;
 constexpr Likelihood kGlobalBelow500Hz = {qn(19.5255, 25), qn(-36.6498, 25), 25};
@@ -38,15 +39,25 @@ constexpr int32_t kLogOfSpeechOddsQ16 = qn(1.0986123, 16);  // 3 to 1 before any
 constexpr int32_t kRumblePresenceQ31 = q31(0.3);
 constexpr int16_t kRumbleExcessDbQ8 = db_q8(10);
 constexpr int32_t kRumbleDiffuseShareQ31 = q31(0.8);
-constexpr int kDoubtRampBins = 32;  // from 2 kHz on
+constexpr int kDoubtRampBins = 32;            // from 2 kHz on
+constexpr int32_t kMostDoubtQ31 = q31(0.01);  // as a factor of the presence
 
+// A vowel's onset: a bin that has lately been suppressed in voiced frames, but not for long.
 constexpr int32_t kSuppressedWeightQ31 = q31(0.1);
 constexpr int kClearlyVoicedBins = 5;
+constexpr int kSuppressedFall = -2;  // frames, for each other frame; also the count's lower end
+constexpr int kMostSuppressedFrames = 12;
+constexpr int kLastingSuppressedFrames = 9;
+constexpr int kFirstOnsetFrame = 3;
+constexpr int kLastOnsetFrame = 14;
+constexpr int kMostOnsetFrames = 30;
+constexpr int16_t kKeepAtOnsetQ15 = q15(0.99);  // of the noise at 0 Hz,
+constexpr int kKeepAtOnsetPerKhzQ15 = 149;      // and up to 0.999 at 2 kHz
 
 // The sigmoid's argument for the probability of speech.
 int32_t absence_exponent_q16(int32_t snr_q15, const Likelihood& line)
 {
-    const int64_t log_ratio_q16 = (((int64_t{line.slope} * snr_q15) >> 15) + line.offset) >> (line.fraction_bits - 16);
+    const int64_t log_ratio_q16 = (((int64_t{line.slope} * snr_q15) >> 15) + line.offset) >> (line.fractionBits - 16);
     return -static_cast<int32_t>(std::min<int64_t>(log_ratio_q16, kLargestLogRatioQ16)) - kLogOfSpeechOddsQ16;
 }
 
@@ -69,47 +80,47 @@ void smooth_snr(int32_t* smoothed_q15, const int32_t* snr_q15, int bins)
 void measure_snr(AudioMmhfState& state, const int64_t* power, EstimatorWork& work)
 {
     NoiseTracker& noise = state.noise;
-    int32_t* const snr_q15 = work.snr_q15 + kSnrReach;
+    int32_t* const snr_q15 = work.snrQ15 + kSnrReach;
     Zelvo_MMHF_L64_divide_vec(power, noise.power, snr_q15, 15, state.paired_bins());
-    std::fill_n(work.snr_q15, kSnrReach, snr_q15[0]);
-    std::fill_n(snr_q15 + state.bins(), kSnrReach, snr_q15[state.last_bin]);
-    smooth_snr<1>(noise.local_snr_q15, snr_q15, state.bins());
-    smooth_snr<kSnrReach>(noise.global_snr_q15, snr_q15, state.bins());
+    std::fill_n(work.snrQ15, kSnrReach, snr_q15[0]);
+    std::fill_n(snr_q15 + state.bins(), kSnrReach, snr_q15[state.lastBin]);
+    smooth_snr<1>(noise.localSnrQ15, snr_q15, state.bins());
+    smooth_snr<kSnrReach>(noise.globalSnrQ15, snr_q15, state.bins());
 }
 
 void judge_local_presence(const AudioMmhfState& state, int32_t* presence_q31, EstimatorWork& work)
 {
-    const bool wide = state.last_bin == kWideBins;
+    const bool wide = is_wide(state);
     const int32_t* const slope =
         wide ? Zelvo_MMHF_afGLRexpLocal_16k_fix.data() : Zelvo_MMHF_afGLRexpLocal_8k_fix.data();
     const int32_t* const offset =
         wide ? Zelvo_MMHF_afLogGLRFactLocal_16k_fix.data() : Zelvo_MMHF_afLogGLRFactLocal_8k_fix.data();
     for (int k = 0; k < state.bins(); ++k) {
         const int entry = std::max(k - kFirstTabledBin, 0);
-        work.exponent_q16[k] = absence_exponent_q16(state.noise.local_snr_q15[k], {slope[entry], offset[entry], 28});
+        work.exponentQ16[k] = absence_exponent_q16(state.noise.localSnrQ15[k], {slope[entry], offset[entry], 28});
     }
-    work.exponent_q16[state.bins()] = 0;
-    Zelvo_MMHF_Sigmoid_HIFI(presence_q31, work.exponent_q16, state.paired_bins());
+    work.exponentQ16[state.bins()] = 0;
+    Zelvo_MMHF_Sigmoid_HIFI(presence_q31, work.exponentQ16, state.paired_bins());
 }
 
 void weigh_by_global_presence(const AudioMmhfState& state, int32_t* presence_q31, EstimatorWork& work)
 {
     for (int k = 0; k < state.paired_bins(); ++k) {
-        work.exponent_q16[k] = absence_exponent_q16(state.noise.global_snr_q15[k],
-                                                    k < kBinAt500Hz ? kGlobalBelow500Hz : kGlobalAbove500Hz);
+        work.exponentQ16[k] =
+            absence_exponent_q16(state.noise.globalSnrQ15[k], k < kBinAt500Hz ? kGlobalBelow500Hz : kGlobalAbove500Hz);
     }
-    Zelvo_MMHF_Sigmoid_HIFI(work.global_presence_q31, work.exponent_q16, state.paired_bins());
+    Zelvo_MMHF_Sigmoid_HIFI(work.globalPresenceQ31, work.exponentQ16, state.paired_bins());
     for (int k = 0; k < state.bins(); ++k) {
-        presence_q31[k] = mul_round_q31(presence_q31[k], work.global_presence_q31[k]);
+        presence_q31[k] = mul_round_q31(presence_q31[k], work.globalPresenceQ31[k]);
     }
 }
 
 // Speech that never ends is noise that has risen, and must get into the estimate.
 void cap_lasting_presence(AudioMmhfState& state, int32_t* presence_q31)
 {
-    const int32_t cap_q31 = state.limits.hold_frames > 0 ? state.tuning.presence_cap_q31 : kUsualPresenceCapQ31;
+    const int32_t cap_q31 = state.limits.holdFrames > 0 ? state.tuning.presenceCapQ31 : kUsualPresenceCapQ31;
     for (int k = 0; k < state.bins(); ++k) {
-        int32_t& lasting_q31 = state.noise.presence_q31[k];
+        int32_t& lasting_q31 = state.noise.presenceQ31[k];
         lasting_q31 =
             add32(mul_round_q31(lasting_q31, kKeepPresenceQ31), mul_round_q31(presence_q31[k], kTakePresenceQ31));
         presence_q31[k] = lasting_q31 > cap_q31 ? std::min(presence_q31[k], cap_q31) : presence_q31[k];
@@ -121,7 +132,7 @@ void judge_presence(AudioMmhfState& state, const int64_t* power, int32_t* presen
     measure_snr(state, power, work);
     judge_local_presence(state, presence_q31, work);
     // In little noise a single harmonic is believed without its neighbourhood.
-    if (state.scene.low_noise != 1 || state.speech.harmonics_below_2khz <= 1) {
+    if (state.scene.lowNoise != 1 || state.speech.harmonicsBelow2kHz <= 1) {
         weigh_by_global_presence(state, presence_q31, work);
     }
     cap_lasting_presence(state, presence_q31);
@@ -129,8 +140,7 @@ void judge_presence(AudioMmhfState& state, const int64_t* power, int32_t* presen
 
 bool low_bins_are_rumble(const AudioMmhfState& state, const int64_t* power, const int32_t* presence_q31)
 {
-    if (state.coherence.low_diffuse_share_q31 < kRumbleDiffuseShareQ31 ||
-        std::ranges::count(state.noise.voiced, 1) > 0) {
+    if (state.coherence.lowDiffuseShareQ31 < kRumbleDiffuseShareQ31 || std::ranges::count(state.noise.voiced, 1) > 0) {
         return false;
     }
     const int upper_bins = state.bins() - kBinAt500Hz;
@@ -147,8 +157,8 @@ bool low_bins_are_rumble(const AudioMmhfState& state, const int64_t* power, cons
 void doubt_diffuse_bins(const AudioMmhfState& state, const int64_t* power, int32_t* presence_q31)
 {
     const auto doubted_q31 = [&](int k) {
-        const int64_t factor_q31 = 6 * int64_t{q31(0.5) - state.coherence.half_diffuse_share_q31[k]};
-        return mul_round_q31(presence_q31[k], std::max(sat32(factor_q31), q31(0.01)));
+        const int64_t factor_q31 = 6 * int64_t{q31(0.5) - state.coherence.halfDiffuseShareQ31[k]};
+        return mul_round_q31(presence_q31[k], std::max(sat32(factor_q31), kMostDoubtQ31));
     };
     if (low_bins_are_rumble(state, power, presence_q31)) {
         for (int k = 0; k < kBinAt500Hz; ++k) {
@@ -180,7 +190,7 @@ extern "C" {
 int16_t Zelvo_MMHF_SearchPicth_HIFI(const AudioMmhfState* state, const int32_t* spectrum, int32_t first, int32_t last)
 {
     int32_t cepstrum[kWideCepstrumWords];
-    const int fraction_bits = Zelvo_MMHF_GetCepstrum_HIFI(spectrum, cepstrum, state->last_bin, nullptr);
+    const int fraction_bits = Zelvo_MMHF_GetCepstrum_HIFI(spectrum, cepstrum, state->lastBin, nullptr);
     for (int32_t period = first; period <= last; ++period) {
         if (shl32(cepstrum[period], 31 - fraction_bits) >= kClearPitchPeakQ31) {
             return static_cast<int16_t>(period);
@@ -202,19 +212,20 @@ void Zelvo_MMHF_SNRPost_Index(const int32_t* snr_q15, int32_t* log_ratio_q16, in
 // bin that stays in this state for long is noise after all.
 void Zelvo_MMHF_NoiseRecede_HIFI(AudioMmhfState* state, int64_t* noise, int32_t* presence_q31)
 {
-    const bool voiced = state->speech.harmonics_below_2khz >= kClearlyVoicedBins;
+    const bool voiced = state->speech.harmonicsBelow2kHz >= kClearlyVoicedBins;
     for (int k = 0; k < kBinAt2kHz; ++k) {
-        int16_t& suppressed = state->noise.suppressed_frames[k];
-        int16_t& onset = state->noise.onset_frames[k];
-        const bool marked = voiced && state->diffuse_weight_q31[k] < kSuppressedWeightQ31;
-        suppressed = static_cast<int16_t>(std::clamp(suppressed + (marked ? 1 : -2), -2, 12));
-        if (suppressed < 1 || suppressed > 9) {
+        int16_t& suppressed = state->noise.suppressedFrames[k];
+        int16_t& onset = state->noise.onsetFrames[k];
+        const bool marked = voiced && state->diffuseWeightQ31[k] < kSuppressedWeightQ31;
+        suppressed = static_cast<int16_t>(
+            std::clamp(suppressed + (marked ? 1 : kSuppressedFall), kSuppressedFall, kMostSuppressedFrames));
+        if (outside(suppressed, 1, kLastingSuppressedFrames)) {
             onset = 0;
             continue;
         }
-        count_up(onset, 30);
-        if (marked && onset >= 3 && onset <= 14) {
-            const auto keep_q15 = static_cast<int16_t>(q15(0.99) + 149 * k / 32);  // up to 0.999 at 2 kHz
+        count_up(onset, kMostOnsetFrames);
+        if (marked && onset >= kFirstOnsetFrame && onset <= kLastOnsetFrame) {
+            const auto keep_q15 = static_cast<int16_t>(kKeepAtOnsetQ15 + kKeepAtOnsetPerKhzQ15 * k / kBinAt1kHz);
             noise[k] = scale64(noise[k], q31_from_q15(keep_q15));
             presence_q31[k] = kSurePresenceQ31;
         }
@@ -225,14 +236,14 @@ int16_t Zelvo_MMHF_GetNoiseEstimate_HIFI(AudioMmhfState* state, const int32_t* s
                                          int64_t* noise, EstimatorWork* work, int32_t* presence_q31)
 {
     NoiseTracker& tracker = state->noise;
-    const int halving = state->last_bin == kWideBins ? 0 : 1;
+    const int halving = is_wide(*state) ? 0 : 1;
     const int16_t pitch =
         Zelvo_MMHF_SearchPicth_HIFI(state, spectrum, kShortestWidePeriod >> halving, kLongestWidePeriod >> halving);
     const bool pitched = pitch != kNoPitch;
     std::shift_right(std::begin(tracker.voiced), std::end(tracker.voiced), 1);
     tracker.voiced[0] = pitched;
 
-    if (state->frame <= kStartUpFrames) {
+    if (state->frames <= kStartUpFrames) {
         for (int k = 0; k < state->bins(); ++k) {
             tracker.power[k] = std::max<int64_t>(smooth64(tracker.power[k], power[k], kStartUpKeepQ31), 1);
         }
@@ -241,7 +252,7 @@ int16_t Zelvo_MMHF_GetNoiseEstimate_HIFI(AudioMmhfState* state, const int32_t* s
         if (!pitched) {
             doubt_diffuse_bins(*state, power, presence_q31);
         }
-        if (state->scene.low_noise == 1) {
+        if (state->scene.lowNoise == 1) {
             Zelvo_MMHF_NoiseRecede_HIFI(state, tracker.power, presence_q31);
         }
         follow_noise(*state, power, presence_q31, pitched);

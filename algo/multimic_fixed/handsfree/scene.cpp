@@ -9,8 +9,7 @@ using namespace mmhf_fixed;
 
 namespace {
 
-constexpr int kRecentFrames = 8;
-constexpr int kMostVoicedInPause = 2;  // of those
+constexpr int kMostVoicedInPause = 2;  // of the recent frames
 constexpr int kPauseFrames = 11;
 constexpr int32_t kKeepNoiseQ31 = q31(0.975);
 constexpr int32_t kKeepSpeechQ31 = q31(0.95);
@@ -28,21 +27,10 @@ constexpr int kNormalFrames[] = {301, 401, 601};  // from each Scene
 constexpr int kLongHoldFrames = 21;               // of the gain limits: only a jump of the level gives so many
 constexpr int16_t kQuietFramesAfterJump = 1000;
 
-void note_voicing(SceneTracker& scene, bool voiced)
-{
-    scene.voicing[scene.oldest] = voiced;
-    int count = 0;
-    for (int back = 0; back < kRecentFrames; ++back) {
-        count += scene.voicing[(scene.oldest + kVoicingFrames - back) % kVoicingFrames];
-    }
-    scene.voiced_count = static_cast<int16_t>(count);
-    scene.oldest = static_cast<int16_t>((scene.oldest + 1) % kVoicingFrames);
-}
-
 bool noise_has_jumped(const AudioMmhfState& state)
 {
-    return abs32(sub32(state.floors.long_term_q15, state.floors.floor_q15)) > db_q15(kLevelJumpDb) &&
-           std::abs(state.levels.frame_dbfs_q8 - state.scene.noise_dbfs_q8) > db_q8(kLevelJumpDb);
+    return abs32(sub32(state.floors.longTermDbQ15, state.floors.floorDbQ15)) > db_q15(kLevelJumpDb) &&
+           std::abs(state.levels.frameDbfsQ8 - state.scene.noiseDbfsQ8) > db_q8(kLevelJumpDb);
 }
 
 void follow_levels(AudioMmhfState& state)
@@ -50,63 +38,63 @@ void follow_levels(AudioMmhfState& state)
     SceneTracker& scene = state.scene;
     const Levels& levels = state.levels;
     if (levels.active == 1) {
-        scene.silent_frames = 0;
+        scene.silentFrames = 0;
     } else {
-        count_up(scene.silent_frames);
+        count_up(scene.silentFrames);
     }
-    const bool was_voiced = scene.voicing[scene.oldest] == 1;
-    if (scene.silent_frames >= kPauseFrames && scene.voiced_count <= kMostVoicedInPause && !was_voiced) {
-        scene.noise_dbfs_q8 = smooth16(scene.noise_dbfs_q8, levels.previous_frame_dbfs_q8, kKeepNoiseQ31);
+    const bool was_voiced = oldest_was_voiced(scene.voicing);
+    if (scene.silentFrames >= kPauseFrames && scene.voicing.recentlyVoicedFrames <= kMostVoicedInPause && !was_voiced) {
+        scene.noiseDbfsQ8 = smooth16(scene.noiseDbfsQ8, levels.previousFrameDbfsQ8, kKeepNoiseQ31);
         if (noise_has_jumped(state)) {
-            scene.speech_frames = 0;
+            scene.speechFrames = 0;
         }
     }
     if (was_voiced && levels.active == 1) {
-        count_up(scene.speech_frames);
-        scene.speech_dbfs_q8 = smooth16(scene.speech_dbfs_q8, levels.frame_dbfs_q8, kKeepSpeechQ31);
+        count_up(scene.speechFrames);
+        scene.speechDbfsQ8 = smooth16(scene.speechDbfsQ8, levels.frameDbfsQ8, kKeepSpeechQ31);
     }
 }
 
 void count_only(SceneTracker& scene, int16_t SceneTracker::*counter)
 {
     const int16_t counted = add16(scene.*counter, 1);
-    scene.quiet_frames = scene.normal_frames = scene.loud_frames = 0;
+    scene.quietFrames = scene.normalFrames = scene.loudFrames = 0;
     scene.*counter = counted;
 }
 
 void count_evidence(SceneTracker& scene, const AudioMmhfParams& params)
 {
-    const int below_quiet_db_q8 = params.modeQuietNoiseDb * 256 - scene.noise_dbfs_q8;
-    const int snr_db_q8 = sub16(scene.speech_dbfs_q8, scene.noise_dbfs_q8);
+    const int below_quiet_db_q8 = params.modeQuietNoiseDb * 256 - scene.noiseDbfsQ8;
+    const int snr_db_q8 = sub16(scene.speechDbfsQ8, scene.noiseDbfsQ8);
     const int spare_snr_db_q8 = snr_db_q8 - params.modeQuietSnrDb * 256;
-    if (scene.speech_frames < kKnownSpeechFrames) {
-        count_only(scene, below_quiet_db_q8 > 0 ? &SceneTracker::quiet_frames : &SceneTracker::normal_frames);
+    if (scene.speechFrames < kKnownSpeechFrames) {
+        count_only(scene, below_quiet_db_q8 > 0 ? &SceneTracker::quietFrames : &SceneTracker::normalFrames);
     } else if ((below_quiet_db_q8 > 0 && spare_snr_db_q8 > 0) ||
                (below_quiet_db_q8 > kVeryQuietDbQ8 && spare_snr_db_q8 > -kVeryQuietDbQ8)) {
-        count_only(scene, &SceneTracker::quiet_frames);
-    } else if (scene.noise_dbfs_q8 > params.modeLoudNoiseDb * 256 && snr_db_q8 < kLoudSnrDbQ8) {
-        count_only(scene, &SceneTracker::loud_frames);
+        count_only(scene, &SceneTracker::quietFrames);
+    } else if (scene.noiseDbfsQ8 > params.modeLoudNoiseDb * 256 && snr_db_q8 < kLoudSnrDbQ8) {
+        count_only(scene, &SceneTracker::loudFrames);
     } else {
-        for (int16_t* const frames : {&scene.quiet_frames, &scene.loud_frames}) {
+        for (int16_t* const frames : {&scene.quietFrames, &scene.loudFrames}) {
             count_down(*frames);
             *frames = std::min(*frames, below_quiet_db_q8 > 0 ? kMax16 : kMostKeptFrames);
         }
-        count_up(scene.normal_frames);
+        count_up(scene.normalFrames);
     }
 }
 
 void choose_scene(SceneTracker& scene, bool level_jumped)
 {
     if (level_jumped) {
-        scene.quiet_frames = std::min(scene.quiet_frames, kQuietFramesAfterJump);
+        scene.quietFrames = std::min(scene.quietFrames, kQuietFramesAfterJump);
         scene.scene = scene.scene == kQuiet ? kNormal : scene.scene;
     }
-    if (scene.quiet_frames >= kQuietFrames && scene.speech_frames >= kFewestQuietSpeechFrames) {
+    if (scene.quietFrames >= kQuietFrames && scene.speechFrames >= kFewestQuietSpeechFrames) {
         scene.scene = kQuiet;
-    } else if (scene.loud_frames >= kLoudFrames) {
-        scene.normal_frames = 0;
+    } else if (scene.loudFrames >= kLoudFrames) {
+        scene.normalFrames = 0;
         scene.scene = kLoud;
-    } else if (scene.normal_frames >= kNormalFrames[scene.scene]) {
+    } else if (scene.normalFrames >= kNormalFrames[scene.scene]) {
         scene.scene = kNormal;
     }
 }
@@ -120,10 +108,10 @@ extern "C" int16_t Zelvo_MMHF_ModeAdapt(AudioMmhfState* state, int16_t pitch)
     if (voiced) {
         state->levels.active = 1;
     }
-    note_voicing(scene, voiced);
+    note_voiced(scene.voicing, voiced);
     follow_levels(*state);
     count_evidence(scene, state->params);
-    choose_scene(scene, state->limits.hold_frames >= kLongHoldFrames);
-    scene.low_noise = scene.noise_dbfs_q8 < state->params.lowNoiseDb * 256 && scene.scene != kQuiet;
+    choose_scene(scene, state->limits.holdFrames >= kLongHoldFrames);
+    scene.lowNoise = scene.noiseDbfsQ8 < state->params.lowNoiseDb * 256 && scene.scene != kQuiet;
     return voiced;
 }

@@ -30,27 +30,27 @@ struct Pitch {
 // ---- Scratch ----
 
 struct EstimatorWork {
-    int32_t snr_q15[kBinRoom + 2 * kSnrReach];
-    int32_t exponent_q16[kBinRoom];
-    int32_t global_presence_q31[kBinRoom];
+    int32_t snrQ15[kBinRoom + 2 * kSnrReach];
+    int32_t exponentQ16[kBinRoom];
+    int32_t globalPresenceQ31[kBinRoom];
 };
 
 struct WienerWork {
-    int32_t prior_plus_one_q15[kBinRoom];
-    int32_t reciprocal_q31[kBinRoom];
+    int32_t priorPlusOneQ15[kBinRoom];
+    int32_t reciprocalQ31[kBinRoom];
 };
 
 struct TrackerWork {
     int64_t power[kLowBins];
     int32_t cepstrum[kLowCepstrumWords];
-    int32_t shortfall_q16[kPitchCandidates];
-    int32_t likelihood_q31[kPitchCandidates];
+    int32_t shortfallQ16[kPitchCandidates];
+    int32_t likelihoodQ31[kPitchCandidates];
     uint8_t teeth[kLowBins];
 };
 
 struct FirstPassWork {
-    int32_t posterior_q15[kBinRoom];
-    int32_t prior_q15[kBinRoom];
+    int32_t posteriorQ15[kBinRoom];
+    int32_t priorQ15[kBinRoom];
     union {
         WienerWork wiener;
         TrackerWork tracker;
@@ -58,15 +58,15 @@ struct FirstPassWork {
 };
 
 struct CoherenceWork {
-    int16_t coherence_q15[2 * kBinRoom];
-    int16_t squared_q15[kBinRoom];
-    int32_t share_q31[kBinRoom];
+    int16_t coherenceQ15[2 * kBinRoom];
+    int16_t squaredQ15[kBinRoom];
+    int32_t shareQ31[kBinRoom];
 };
 
 struct LimitsWork {
-    int16_t noise_db_q8[kBinRoom];
-    int32_t decades_q15[kBinRoom];
-    int16_t wanted_q15[kBinRoom];
+    int16_t noiseDbQ8[kBinRoom];
+    int32_t decadesQ15[kBinRoom];
+    int16_t wantedQ15[kBinRoom];
 };
 
 struct SmootherWork {
@@ -83,13 +83,13 @@ struct SmootherWork {
 };
 
 struct FinalWork {
-    int32_t posterior_q15[kBinRoom];
-    int32_t prior_q15[kBinRoom];
+    int32_t posteriorQ15[kBinRoom];
+    int32_t priorQ15[kBinRoom];
     int32_t enhanced[2 * kBinRoom];
     union {
         WienerWork wiener;
         SmootherWork smoother;
-        int64_t roots_q15[kBinRoom];
+        int64_t rootsQ15[kBinRoom];
         int32_t mapped[kBinRoom];
     };
 };
@@ -97,12 +97,6 @@ struct FinalWork {
 struct ReverbWork {
     int32_t direct[2 * kBinRoom];
     int32_t magnitude[kReverbBins];
-};
-
-struct UpperBandWork {
-    int32_t power[kHighBandBins];
-    int16_t splitter[kAnrSplitWorkSamples];
-    int16_t bin_gains_q15[kHighBandBins];
 };
 
 // ---- Harmonics ----
@@ -286,10 +280,9 @@ TALKWELL_API int16_t Zelvo_MMHF_ModeAdapt(AudioMmhfState* state, int16_t pitch);
 
 // ==== upper_band.cpp ====
 
-// Writes bins 256 ... 512 of `nrOut`.
+// Writes bins 256 ... 512 of `nrOut`. `work`: kHighBandBins words.
 TALKWELL_API void Zelvo_MMHF_NoiseReduce_HighBand(AudioMmhfState* state, AudioCommonState* common,
-                                                  const int16_t* low_gains_q15, int16_t voiced,
-                                                  mmhf_fixed::UpperBandWork* work);
+                                                  const int16_t* low_gains_q15, int16_t voiced, int32_t* work);
 TALKWELL_API void Zelvo_MMHF_GainAdjust_HighBin(const AudioMmhfState* state, const int32_t* spectrum,
                                                 int16_t* band_gains_q15, int16_t exponent);
 

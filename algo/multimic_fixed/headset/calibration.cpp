@@ -14,8 +14,6 @@ namespace {
 
 constexpr int kFirstBandBin = 6;
 constexpr int kFirstSummedBin = 3;
-constexpr int kTwoKhzBin = 64;
-constexpr int kSevenKhzBin = 224;
 constexpr int kFastFloorFrames = 20;  // at the start
 
 // Is it diffuse noise?
@@ -41,14 +39,16 @@ constexpr int32_t kFastestRiseQ28 = qn(1.03, 28);
 
 // The gains.
 constexpr int kMostSpeechFrames = 60;
+constexpr int kSpeechFall = -2;
 constexpr int kSettlingFrames = 9;
+constexpr int32_t kSettlingKeepPerFrameQ31 = q31(0.1);
 constexpr int32_t kLeastSettlingKeepQ31 = q31(0.7);
 constexpr int32_t kNoiseKeepQ31 = q31(0.94);
 constexpr int32_t kGainKeepQ31 = q31(0.98);
 constexpr int32_t kMostGainOverRatioQ28 = qn(1.2, 28);
 constexpr int kLowestBins = 2;
 struct Range {
-    int32_t least_q20, most_q20;
+    int32_t leastQ20, mostQ20;
 };
 constexpr Range kLowestBinsGains = {qn(0.3, 20), qn(2.0, 20)};
 constexpr Range kOtherGains = {qn(0.2, 20), qn(1.05, 20)};
@@ -57,7 +57,7 @@ using Bands = std::array<int32_t, kMmhesBands>;
 
 const std::array<int16_t, kMmhesBands>& band_starts(const AudioMmhesState& state)
 {
-    return state.rate_flag == 1 ? ZELVO_MMHES_NSEG_FREQINF_16_K : ZELVO_MMHES_NSEG_FREQINF_8_K;
+    return state.rateFlag == 1 ? ZELVO_MMHES_NSEG_FREQINF_16_K : ZELVO_MMHES_NSEG_FREQINF_8_K;
 }
 
 // Returns the frame's own bands.
@@ -69,20 +69,20 @@ Bands measure(const AudioMmhesState& state, const int32_t* magnitude, MmhesMicLe
             bands[b] += mul_shift(magnitude[band_starts(state)[b] + j], ZELVO_MMHES_NSEG_BAND_WIN[j], 15);
         }
     }
-    const int32_t upper_sum = sum32(magnitude, kTwoKhzBin, std::min<int>(state.bins, kSevenKhzBin));
+    const int32_t upper_sum = sum32(magnitude, kBinAt2kHz, std::min<int>(state.bins, kBinAt7kHz));
     const int32_t whole_sum = sum32(magnitude, kFirstSummedBin, state.bins);
     if (state.frames == 1) {
         std::ranges::copy(bands, mic.bands);
-        std::ranges::copy(bands, mic.band_floors);
-        mic.upper_sum = upper_sum;
-        mic.whole_sum = whole_sum;
+        std::ranges::copy(bands, mic.bandFloors);
+        mic.upperSum = upper_sum;
+        mic.wholeSum = whole_sum;
     }
 
-    mic.upper_sum = blend_q31(mic.upper_sum, upper_sum, kUpperSumKeepQ31);
-    mic.whole_sum = blend_q31(mic.whole_sum, whole_sum, kWholeSumKeepQ31);
+    mic.upperSum = blend_q31(mic.upperSum, upper_sum, kUpperSumKeepQ31);
+    mic.wholeSum = blend_q31(mic.wholeSum, whole_sum, kWholeSumKeepQ31);
     const int32_t rise_keep_q31 = state.frames < kFastFloorFrames ? kFirstBandRiseKeepQ31 : kBandRiseKeepQ31;
     for (int b = 0; b < kMmhesBands; ++b) {
-        int32_t& floor = mic.band_floors[b];
+        int32_t& floor = mic.bandFloors[b];
         mic.bands[b] = follow_q31(mic.bands[b], bands[b], kBandKeepQ31);
         floor = follow_q31(floor, bands[b], bands[b] > floor ? rise_keep_q31 : kBandFallKeepQ31);
     }
@@ -94,8 +94,8 @@ int disagreeing_bands(const MmhesCalibration& calibration, const Bands& main, co
 {
     int agreeing = 0;
     for (int b = 0; b < kMmhesBands; ++b) {
-        const int64_t main_excess = main[b] - 2 * int64_t{calibration.main.band_floors[b]};
-        const int64_t second_excess = second[b] - 2 * int64_t{calibration.second.band_floors[b]};
+        const int64_t main_excess = main[b] - 2 * int64_t{calibration.main.bandFloors[b]};
+        const int64_t second_excess = second[b] - 2 * int64_t{calibration.second.bandFloors[b]};
         agreeing += (main_excess > 0 && second_excess > 0) || (main_excess < 0 && second_excess < 0);
     }
     return kMmhesBands - agreeing;
@@ -108,10 +108,10 @@ int odd_bands(const AudioMmhesState& state)
     int odd = 0;
     for (int b = 0; b < kMmhesBands; ++b) {
         const int first = band_starts(state)[b];
-        const int32_t gain_q20 = sum32(calibration.gains_q20, first, first + kMmhesBandBins) / kMmhesBandBins;
+        const int32_t gain_q20 = sum32(calibration.gainsQ20, first, first + kMmhesBandBins) / kMmhesBandBins;
         const int32_t ratio_q20 = divide_q(calibration.main.bands[b], calibration.second.bands[b], 20);
-        odd += ratio_q20 < scale_q(gain_q20, state.settings.least_band_ratio_q8, 8);
-        odd += ratio_q20 > scale_q(gain_q20, state.settings.most_band_ratio_q4, 4);
+        odd += ratio_q20 < scale_q(gain_q20, state.settings.leastBandRatioQ8, 8);
+        odd += ratio_q20 > scale_q(gain_q20, state.settings.mostBandRatioQ4, 4);
     }
     return odd;
 }
@@ -147,8 +147,8 @@ void learn_gains(MmhesCalibration& calibration, int bins, int32_t scale_q6)
         const Range range = k < kLowestBins ? kLowestBinsGains : kOtherGains;
         const int32_t wanted = scale_q(calibration.main.noise[k], scale_q6, 6);
         const int32_t ratio_q20 =
-            std::clamp(divide_q(wanted, calibration.second.noise[k], 20), range.least_q20, range.most_q20);
-        int32_t& gain_q20 = calibration.gains_q20[k];
+            std::clamp(divide_q(wanted, calibration.second.noise[k], 20), range.leastQ20, range.mostQ20);
+        int32_t& gain_q20 = calibration.gainsQ20[k];
         gain_q20 =
             std::min(follow_q31(gain_q20, ratio_q20, kGainKeepQ31), scale_q(ratio_q20, kMostGainOverRatioQ28, 28));
     }
@@ -176,22 +176,21 @@ void AudioMmhesNoiseSegDet(AudioMmhesState* state, const int32_t* main_magnitude
     const Bands main = measure(*state, main_magnitude, c.main);
     const Bands second = measure(*state, second_magnitude, c.second);
 
-    c.disagreeing_bands_q8 =
-        blend_q31(c.disagreeing_bands_q8, disagreeing_bands(c, main, second) * qn(1, 8), kDisagreementKeepQ31);
-    const bool disagreeing = c.disagreeing_bands_q8 > settings.disagreeing_bands * qn(1, 8);
-    const bool odd = odd_bands(*state) >= settings.odd_bands;
-    const bool main_is_dull = divide_q(c.second.upper_sum, c.main.upper_sum, 6) > settings.most_upper_ratio_q6;
+    c.disagreeingBandsQ8 =
+        blend_q31(c.disagreeingBandsQ8, disagreeing_bands(c, main, second) * qn(1, 8), kDisagreementKeepQ31);
+    const bool disagreeing = c.disagreeingBandsQ8 > settings.disagreeingBands * qn(1, 8);
+    const bool odd = odd_bands(*state) >= settings.oddBands;
+    const bool main_is_dull = divide_q(c.second.upperSum, c.main.upperSum, 6) > settings.mostUpperRatioQ6;
     const bool loud_enough =
-        std::min(c.main.whole_sum, c.second.whole_sum) > shl32(settings.least_magnitude_sum, kMmhesExponent);
-    count_by(c.disagreeing_frames, disagreeing ? 1 : kDisagreeingFall, kMostEvidenceFrames);
-    count_by(c.odd_frames, odd ? 1 : kOddFall, kMostEvidenceFrames);
-    count_by(c.upper_ratio_frames, main_is_dull ? 1 : kUpperRatioFall, kMostEvidenceFrames);
+        std::min(c.main.wholeSum, c.second.wholeSum) > shl32(settings.leastMagnitudeSum, kMmhesExponent);
+    count_by(c.disagreeingFrames, disagreeing ? 1 : kDisagreeingFall, kMostEvidenceFrames);
+    count_by(c.oddFrames, odd ? 1 : kOddFall, kMostEvidenceFrames);
+    count_by(c.upperRatioFrames, main_is_dull ? 1 : kUpperRatioFall, kMostEvidenceFrames);
 
     // Bands that stay odd for seconds say that the gains are wrong, not the frame.
-    const bool gains_are_wrong = c.odd_frames > settings.odd_frames &&
-                                 c.upper_ratio_frames < kLastingUpperRatioFrames &&
-                                 c.disagreeing_frames < kLastingDisagreementFrames;
-    c.diffuse_noise = loud_enough && (gains_are_wrong || !(odd || main_is_dull || disagreeing));
+    const bool gains_are_wrong = c.oddFrames > settings.oddFrames && c.upperRatioFrames < kLastingUpperRatioFrames &&
+                                 c.disagreeingFrames < kLastingDisagreementFrames;
+    c.diffuseNoise = loud_enough && (gains_are_wrong || !(odd || main_is_dull || disagreeing));
 }
 
 void AudioMmhesFloorTracking(AudioMmhesState* state, const int32_t* main_magnitude, const int32_t* second_magnitude)
@@ -208,14 +207,14 @@ void AudioMmhesMicCalibration(AudioMmhesState* state, const int16_t* /*harmonics
         std::copy_n(main_magnitude, state->bins, c.main.noise);
         std::copy_n(second_magnitude, state->bins, c.second.noise);
     }
-    const bool speech = state->voice.harmonic_bins > 0 || state->voice.slow_voicing_q15 > kMmhesVoicedQ15;
-    count_by(c.speech_frames, speech ? 1 : -2, kMostSpeechFrames);
+    const bool speech = state->voice.harmonicBins > 0 || state->voice.slowVoicingQ15 > kMmhesVoicedQ15;
+    count_by(c.speechFrames, speech ? 1 : kSpeechFall, kMostSpeechFrames);
 
-    if (c.speech_frames == 0 && state->frames <= kSettlingFrames) {
-        follow_floors(c, state->bins, std::max(kLeastSettlingKeepQ31, state->frames * q31(0.1)));
-    } else if (c.speech_frames == 0 && c.diffuse_noise) {
+    if (c.speechFrames == 0 && state->frames <= kSettlingFrames) {
+        follow_floors(c, state->bins, std::max(kLeastSettlingKeepQ31, state->frames * kSettlingKeepPerFrameQ31));
+    } else if (c.speechFrames == 0 && c.diffuseNoise) {
         follow_floors(c, state->bins, kNoiseKeepQ31);
-        learn_gains(c, state->bins, state->settings.calibration_scale_q6);
+        learn_gains(c, state->bins, state->settings.calibrationScaleQ6);
     }
     AudioMmhesMicCalibrationOffline(state, second_magnitude, second);
 }
@@ -224,7 +223,7 @@ void AudioMmhesMicCalibrationOffline(AudioMmhesState* state, int32_t* second_mag
 {
     const int bins = state->bins;
     for (int k = 0; k < bins; ++k) {
-        const int32_t gain_q20 = state->calibration.gains_q20[k];
+        const int32_t gain_q20 = state->calibration.gainsQ20[k];
         second[2 * k] = scale_q(second[2 * k], gain_q20, 20);
         second[2 * k + 1] = scale_q(second[2 * k + 1], gain_q20, 20);
         second_magnitude[k] = scale_q(second_magnitude[k], gain_q20, 20);

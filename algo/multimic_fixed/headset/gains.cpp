@@ -32,30 +32,30 @@ static_assert(kMmhesSegments == kMmhesMaxBins / kSegmentBins);
 struct Work {
     int32_t left[kMmhesMaxBins];  // by the gains
     int32_t allowed[kMmhesMaxBins];
-    int16_t gains_q15[kMmhesMaxBins];
+    int16_t gainsQ15[kMmhesMaxBins];
 };
 
 bool hisses(AudioMmhesState& state, const int32_t* left)
 {
     MmhesGains& gains = state.gains;
     const int32_t lower = sum32(left, 0, kLowerSumBins);
-    const int32_t upper = sum32(left, kFirstUpperSumBin[state.rate_flag], state.bins - 1);
-    const int64_t mean_lower = (int64_t{lower} + gains.previous_lower_sum) / 2;
-    const int64_t mean_upper = (int64_t{upper} + gains.previous_upper_sum) / 2;
+    const int32_t upper = sum32(left, kFirstUpperSumBin[state.rateFlag], state.bins - 1);
+    const int64_t mean_lower = (int64_t{lower} + gains.previousLowerSum) / 2;
+    const int64_t mean_upper = (int64_t{upper} + gains.previousUpperSum) / 2;
     const bool now = (upper >= kLeastHissSum && kHissOverLower * lower < upper) ||
                      (mean_upper >= kLeastHissSum && kHissOverLower * mean_lower < mean_upper);
-    gains.previous_lower_sum = lower;
-    gains.previous_upper_sum = upper;
-    const int32_t evidence = gains.hiss_evidence + (now ? 1 : -1);
-    gains.hiss_evidence = std::clamp(evidence, 0, kMostHissEvidence);
+    gains.previousLowerSum = lower;
+    gains.previousUpperSum = upper;
+    const int32_t evidence = gains.hissEvidence + (now ? 1 : -1);
+    gains.hissEvidence = std::clamp(evidence, 0, kMostHissEvidence);
     return evidence >= kSureHissEvidence;
 }
 
 bool speech_was_heard(AudioMmhesState& state)
 {
-    const bool speech = state.voice.slow_voicing_q15 >= kSpeechVoicingQ15 || state.voice.harmonic_bins > 0;
-    count_by(state.gains.speech_hold, speech ? kSpeechHoldFrames : -1, kSpeechHoldFrames);
-    return state.gains.speech_hold > 0;
+    const bool speech = state.voice.slowVoicingQ15 >= kSpeechVoicingQ15 || state.voice.harmonicBins > 0;
+    count_by(state.gains.speechHoldFrames, speech ? kSpeechHoldFrames : -1, kSpeechHoldFrames);
+    return state.gains.speechHoldFrames > 0;
 }
 
 bool is_turned_far_down(const int32_t* magnitude, const int32_t* left, int bins)
@@ -72,7 +72,7 @@ void find_allowed(AudioMmhesState& state, Work& work)
         const int first = s * kSegmentBins;
         const int32_t now = scale_round_q15(
             Zelvo_ANR_vecMeanSegment(work.left, first, first + kSegmentBins, q15(1.0 / kSegmentBins)), kMax16);
-        int32_t& mean = state.gains.segment_means[s];
+        int32_t& mean = state.gains.segmentMeans[s];
         mean = state.frames <= 2 ? now : follow_q15(mean, now, kMeanKeepQ15);
         std::fill_n(work.allowed + first, s + 1 < segments ? kSegmentBins : state.bins - first,
                     sat32(shr_round64(int64_t{mean} * kMostOverMeanQ13, 13)));
@@ -86,13 +86,13 @@ void AudioMmhesDda(AudioMmhesState* state, const int32_t* magnitude, const int32
 {
     const int bins = state->bins;
     const MmhesSettings& settings = state->settings;
-    const int32_t keep_q31 = pause > 0 ? settings.pause_keep_q31 : settings.speech_keep_q31;
-    const int32_t least_prior_q15 = settings.prior_floor_q15;
+    const int32_t keep_q31 = pause > 0 ? settings.pauseKeepQ31 : settings.speechKeepQ31;
+    const int32_t least_prior_q15 = settings.priorFloorQ15;
 
     int32_t* const last_ratio_q15 = work;
     int32_t* const prior_plus_1_q15 = work + bins;
     AudioCommonVecvec2iLdivideQ(magnitude, noise, 15, bins, ratio_q15);
-    AudioCommonVecvec2iLdivideQ(state->gains.previous_speech, state->gains.previous_noise, 15, bins, last_ratio_q15);
+    AudioCommonVecvec2iLdivideQ(state->gains.previousSpeech, state->gains.previousNoise, 15, bins, last_ratio_q15);
     for (int k = 0; k < bins; ++k) {
         posterior_q15[k] = scale_q15(ratio_q15[k], ratio_q15[k]);
     }
@@ -103,8 +103,8 @@ void AudioMmhesDda(AudioMmhesState* state, const int32_t* magnitude, const int32
         prior_plus_1_q15[k] = add32(prior_q15[k], kOneQ15);
     }
     AudioCommonVecvec2sLdivideQ(prior_q15, prior_plus_1_q15, 15, bins, gains_q15);
-    Zelvo_ANR_SetMinShort(gains_q15 + kFloorlessBins, bins - kFloorlessBins, settings.gain_floor_q15);
-    std::copy_n(noise, bins, state->gains.previous_noise);
+    Zelvo_ANR_SetMinShort(gains_q15 + kFloorlessBins, bins - kFloorlessBins, settings.gainFloorQ15);
+    std::copy_n(noise, bins, state->gains.previousNoise);
 }
 
 void AudioMmhesGainReCalc(AudioMmhesState* state, const int32_t* magnitude, int16_t* gains_q15, int32_t* work)
@@ -119,9 +119,9 @@ void AudioMmhesGainReCalc(AudioMmhesState* state, const int32_t* magnitude, int1
         return;
     }
     find_allowed(*state, own);
-    AudioCommonVecvec2sLdivideQ(own.allowed, magnitude, 15, bins, own.gains_q15);
+    AudioCommonVecvec2sLdivideQ(own.allowed, magnitude, 15, bins, own.gainsQ15);
     for (int k = 0; k < bins; ++k) {
-        own.gains_q15[k] = std::min(own.gains_q15[k], gains_q15[k]);
+        own.gainsQ15[k] = std::min(own.gainsQ15[k], gains_q15[k]);
     }
-    ANR_SmoothGain(own.gains_q15, bins, gains_q15);
+    ANR_SmoothGain(own.gainsQ15, bins, gains_q15);
 }

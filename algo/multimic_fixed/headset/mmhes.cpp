@@ -21,14 +21,14 @@ constexpr void for_each_vector(AudioMmhesState& s, size_t bins, Visit visit)
     MmhesCalibration& c = s.calibration;
     MmhesReference& r = s.reference;
     MmhesEstimator& e = s.estimator;
-    all(bins + 1, s.main_magnitude);
-    all(bins, c.main.floor, c.main.noise, c.second.floor, c.second.noise, c.gains_q20, s.choice.noise_at_change);
-    all(bins, r.main_power, r.leak.uncertainty_q31, r.leak.error_power, r.canceller.uncertainty_q31,
-        r.canceller.error_power, r.main_noise, r.magnitude, r.scale_q25, r.left_noise, r.scaled_magnitude, r.bias_q13);
-    all(2 * bins, r.cross_power, r.transfer_q15, r.earlier[0], r.earlier[1]);
-    all(2 * bins * kMmhesTaps, r.taps_q28);
-    all(bins, e.smoothed, e.noise, e.posterior_q15, e.presence_q15, e.slow_noise, e.slow_posterior_q15, e.gain_q15);
-    all(bins, s.gains.noise, s.gains.previous_noise, s.gains.previous_speech);
+    all(bins + 1, s.mainMagnitude);
+    all(bins, c.main.floor, c.main.noise, c.second.floor, c.second.noise, c.gainsQ20, s.choice.noiseAtChange);
+    all(bins, r.mainPower, r.leak.uncertaintyQ31, r.leak.errorPower, r.canceller.uncertaintyQ31, r.canceller.errorPower,
+        r.mainNoise, r.magnitude, r.scaleQ25, r.leftNoise, r.scaledMagnitude, r.biasQ13);
+    all(2 * bins, r.crossPower, r.transferQ15, r.earlier[0], r.earlier[1]);
+    all(2 * bins * kMmhesTaps, r.tapsQ28);
+    all(bins, e.smoothed, e.noise, e.posteriorQ15, e.presenceQ15, e.slowNoise, e.slowPosteriorQ15, e.gainQ15);
+    all(bins, s.gains.noise, s.gains.previousNoise, s.gains.previousSpeech);
 }
 
 consteval size_t bytes_needed(size_t bins)
@@ -46,37 +46,37 @@ static_assert(bytes_needed(kMmhesMaxBins) <= kAudioMmhesStateBytes[1]);
 void set_start_values(AudioMmhesState& state)
 {
     const int bins = state.bins;
-    std::ranges::fill(state.voice.evidence_q31, kHarmonicsFirstEvidence);
-    state.voice.slow_level_q16 = qn(40, 16);
+    std::ranges::fill(state.voice.evidenceQ31, kHarmonicsFirstEvidence);
+    state.voice.slowLevelQ16 = qn(40, 16);
 
-    std::copy_n(ZELVO_MMHES_MIC_CALIB_GAIN_OFF_LINE.begin(), bins, state.calibration.gains_q20);
-    state.calibration.disagreeing_bands_q8 = qn(5, 8);
-    state.calibration.diffuse_noise = true;
+    std::copy_n(ZELVO_MMHES_MIC_CALIB_GAIN_OFF_LINE.begin(), bins, state.calibration.gainsQ20);
+    state.calibration.disagreeingBandsQ8 = qn(5, 8);
+    state.calibration.diffuseNoise = true;
 
-    std::ranges::fill(state.wind.second_evidence_q31, kHarmonicsFirstEvidence);
-    std::ranges::fill(state.wind.slow_coherence_q15, kMax16);
+    std::ranges::fill(state.wind.secondEvidenceQ31, kHarmonicsFirstEvidence);
+    std::ranges::fill(state.wind.slowCoherenceQ15, kMax16);
 
     state.choice.method = kMmhesDual;
-    state.choice.main_speech_q11 = qn(85, 11);
-    state.choice.second_speech_q11 = qn(80, 11);
+    state.choice.mainSpeechQ11 = qn(85, 11);
+    state.choice.secondSpeechQ11 = qn(80, 11);
 
-    std::fill_n(state.reference.leak.uncertainty_q31, bins, q31(0.1));
-    std::fill_n(state.reference.canceller.uncertainty_q31, bins, q31(0.1));
-    std::fill_n(state.reference.scale_q25, bins, qn(1, 25));
-    std::fill_n(state.reference.bias_q13, bins, int16_t{qn(1, 13)});
+    std::fill_n(state.reference.leak.uncertaintyQ31, bins, q31(0.1));
+    std::fill_n(state.reference.canceller.uncertaintyQ31, bins, q31(0.1));
+    std::fill_n(state.reference.scaleQ25, bins, qn(1, 25));
+    std::fill_n(state.reference.biasQ13, bins, int16_t{qn(1, 13)});
 
-    std::fill_n(state.estimator.posterior_q15, bins, kMax16);
-    std::fill_n(state.estimator.slow_posterior_q15, bins, kFirstEstimatorGainQ15);
-    std::fill_n(state.estimator.gain_q15, bins, kFirstEstimatorGainQ15);
+    std::fill_n(state.estimator.posteriorQ15, bins, kMax16);
+    std::fill_n(state.estimator.slowPosteriorQ15, bins, kFirstEstimatorGainQ15);
+    std::fill_n(state.estimator.gainQ15, bins, kFirstEstimatorGainQ15);
 
-    state.modes.noise_db_q16 = qn(20, 16);
-    state.modes.speech_db_q16 = qn(60, 16);
+    state.modes.noiseDbQ16 = qn(20, 16);
+    state.modes.speechDbQ16 = qn(60, 16);
 }
 
 bool guards_intact(const AudioMmhesState& state)
 {
-    return state.head_guards[0] == kGuardHalfWord && state.head_guards[1] == kGuardHalfWord &&
-           state.tail_guards[0] == kGuardHalfWord && state.tail_guards[1] == kGuardHalfWord;
+    return state.headGuards[0] == kGuardHalfWord && state.headGuards[1] == kGuardHalfWord &&
+           state.tailGuards[0] == kGuardHalfWord && state.tailGuards[1] == kGuardHalfWord;
 }
 
 }  // namespace
@@ -96,7 +96,7 @@ int32_t AudioMmhesInit(AudioMmhesState* state, uint16_t rate_flag, int16_t /*dev
     }
     const uint32_t bytes = kAudioMmhesStateBytes[rate_flag];
     std::memset(state, 0, bytes);
-    state->rate_flag = static_cast<int16_t>(rate_flag);
+    state->rateFlag = static_cast<int16_t>(rate_flag);
     state->bins = rate_flag == 1 ? kMmhesMaxBins : kMmhesMaxBins / 2;
 
     Carver memory = carve(state + 1, bytes - sizeof(*state));
@@ -106,8 +106,8 @@ int32_t AudioMmhesInit(AudioMmhesState* state, uint16_t rate_flag, int16_t /*dev
     set_start_values(*state);
     state->settings = mmhes::default_settings();
     state->initialised = 1;
-    std::ranges::fill(state->head_guards, kGuardHalfWord);
-    std::ranges::fill(state->tail_guards, kGuardHalfWord);
+    std::ranges::fill(state->headGuards, kGuardHalfWord);
+    std::ranges::fill(state->tailGuards, kGuardHalfWord);
     return kMmhesOk;
 }
 
@@ -122,10 +122,10 @@ int32_t AudioMmhesSetParams(AudioMmhesState* state, const AudioMmhesParams* para
     if (!guards_intact(*state)) {
         return kMmhesGuardDamaged;
     }
-    if (state->rate_flag != 0 && state->rate_flag != 1) {
+    if (state->rateFlag != 0 && state->rateFlag != 1) {
         return kMmhesBadRateFlag;
     }
-    const MmhesCode code = mmhes::check(*params);
+    const int32_t code = mmhes::check(*params);
     if (code == kMmhesOk) {
         state->settings = mmhes::settings_of(mmhes_unpack_params(*params));
     }

@@ -11,10 +11,12 @@
 
 #include "algo/common/counters.h"
 #include "algo/fixed_frame/idioms.h"
+#include "algo/multimic_fixed/bins.h"
 #include "algo/multimic_fixed/headset/mmhes.h"
 #include "algo/nr_fixed/shared/gain_stage.h"
 #include "algo/nr_fixed/shared/harmonics.h"
-#include "algo/nr_fixed/shared/high_band.h"
+#include "algo/nr_fixed/shared/steered_high_band.h"
+#include "algo/nr_fixed/shared/voicing.h"
 #include "algo/nr_fixed/shared/wind_regions.h"
 
 constexpr int kMmhesMaxBins = 256;  // of 31.25 Hz; half as many at 8 kHz
@@ -24,7 +26,6 @@ constexpr int kMmhesBands = 30;  // in which the calibration compares the microp
 constexpr int kMmhesBandBins = 7;
 constexpr int kMmhesTaps = 3;  // frames of the reference that predict the main microphone's noise
 constexpr int kMmhesStartFrames = 14;
-constexpr int kMmhesVoicedRing = 16;
 constexpr int kMmhesSegments = 17;  // in which the rest of the noise is levelled
 constexpr int kMmhesWindSmoothedBins = 96;
 
@@ -33,71 +34,69 @@ constexpr int16_t kMmhesMostIncoherentQ15 = fix::q15(0.4) - 1;  // up to here th
 
 // MmhesTuning in the formats of the stages.
 struct MmhesSettings {
-    int16_t gain_floor_q15;
-    int32_t speech_keep_q31;
-    int32_t pause_keep_q31;
-    int16_t prior_floor_q15;
-    int16_t rule_weight_q15;
-    int16_t pitch_peak_q16;
-    int32_t presence_share_q31;  // xi / (1 + xi) of the SNR that speech is expected to have
-    int32_t presence_log_q15;    // ln(1 / (1 + xi))
-    int32_t half_noise_level_q16;
-    int32_t full_noise_level_q16;
-    int16_t harmonic_contrast_q8;
-    int16_t voicing_threshold_q15;
-    int32_t uncertainty_q31;
-    int32_t reference_keep_q31;
-    int32_t single_margin_q11;
-    int16_t single_frames;
-    bool third_slot_on;
+    int16_t gainFloorQ15;
+    int32_t speechKeepQ31;
+    int32_t pauseKeepQ31;
+    int16_t priorFloorQ15;
+    int16_t ruleWeightQ15;
+    int16_t pitchPeakQ16;
+    PresencePrior presence;
+    int32_t halfNoiseLevelQ16;
+    int32_t fullNoiseLevelQ16;
+    int16_t harmonicContrastQ8;
+    int16_t voicingThresholdQ15;
+    int32_t uncertaintyQ31;
+    int32_t referenceKeepQ31;
+    int32_t singleMarginQ11;
+    int16_t singleFrames;
+    bool thirdSlotOn;
 
-    bool calibration_on;
-    int16_t calibration_scale_q6;
-    int16_t least_band_ratio_q8;
-    int16_t most_band_ratio_q4;
-    int16_t odd_bands;
-    int16_t odd_frames;
-    int16_t disagreeing_bands;
-    int16_t most_upper_ratio_q6;
-    int32_t least_magnitude_sum;  // of |X| itself
+    bool calibrationOn;
+    int16_t calibrationScaleQ6;
+    int16_t leastBandRatioQ8;
+    int16_t mostBandRatioQ4;
+    int16_t oddBands;
+    int16_t oddFrames;
+    int16_t disagreeingBands;
+    int16_t mostUpperRatioQ6;
+    int32_t leastMagnitudeSum;  // of |X| itself
 
-    int16_t quiet_noise_db_q1;
-    int16_t quiet_snr_db_q1;
-    int16_t quiet_wait;
-    int16_t loud_noise_db_q1;
+    int16_t quietNoiseDbQ1;
+    int16_t quietSnrDbQ1;
+    int16_t quietWait;
+    int16_t loudNoiseDbQ1;
 
-    bool wind_on;
-    int32_t wind_rise_db_q15;
-    int16_t wind_loudness_type;
+    bool windOn;
+    int32_t windRiseDbQ15;
+    int16_t windLoudnessType;
 
-    int16_t upper_floor_offset_q15;
-    int16_t upper_weight_addend_q15;
-    int8_t upper_rise_db;
+    int16_t upperFloorOffsetQ15;
+    int16_t upperWeightAddendQ15;
+    int8_t upperRiseDb;
     uint8_t spare;
 };
 
 // What is known about the voice in the main microphone.
 struct MmhesVoice {
-    int32_t evidence_q31[kHarmonicsHistoryWords];
-    int32_t voicing_q15;
-    int32_t slow_voicing_q15;
-    int16_t peak_q15;
-    int16_t upper_flagged;
-    int16_t harmonic_bins;   // of this frame
-    int16_t hold_frames;     // above 0 in speech and shortly after
-    int32_t slow_level_q16;  // 10 log10 of the sum of |X| below 4 kHz
-    int16_t level_db_q8;     // of the frame, about dBFS + 9
-    int16_t previous_level_db_q8;
-    int16_t voiced_ring[kMmhesVoicedRing];
-    int16_t ring_index;
+    int32_t evidenceQ31[kHarmonicsHistoryWords];
+    int32_t voicingQ15;
+    int32_t slowVoicingQ15;
+    int16_t peakQ15;  // these two are the pitch tracker's own
+    int16_t upperFlagged;
+    int16_t harmonicBins;  // of this frame
+    int16_t holdFrames;    // above 0 in speech and shortly after
+    int32_t slowLevelQ16;  // 10 log10 of the sum of |X| below 4 kHz
+    int16_t levelDbQ8;     // of the frame, about dBFS + 9
+    int16_t previousLevelDbQ8;
+    VoicedRing ring;
 };
 
 // The calibration's view of one microphone.
 struct MmhesMicLevels {
     int32_t bands[kMmhesBands];  // smoothed
-    int32_t band_floors[kMmhesBands];
-    int32_t upper_sum;  // smoothed, 2...7 kHz
-    int32_t whole_sum;
+    int32_t bandFloors[kMmhesBands];
+    int32_t upperSum;  // smoothed, 2...7 kHz
+    int32_t wholeSum;
     int32_t* floor;
     int32_t* noise;  // the floor, smoothed over the frames that are fit for calibration
 };
@@ -105,14 +104,14 @@ struct MmhesMicLevels {
 struct MmhesCalibration {
     MmhesMicLevels main;
     MmhesMicLevels second;
-    int32_t* gains_q20;  // for the second microphone
-    int32_t disagreeing_bands_q8;
+    int32_t* gainsQ20;  // for the second microphone
+    int32_t disagreeingBandsQ8;
     // Evidence in frames; it rises slowly and falls fast.
-    int16_t odd_frames;
-    int16_t upper_ratio_frames;
-    int16_t disagreeing_frames;
-    int16_t speech_frames;
-    bool diffuse_noise;  // the frame is fit for calibration
+    int16_t oddFrames;
+    int16_t upperRatioFrames;
+    int16_t disagreeingFrames;
+    int16_t speechFrames;
+    bool diffuseNoise;  // the frame is fit for calibration
 };
 
 enum MmhesMethod : uint16_t {
@@ -124,116 +123,116 @@ enum MmhesMethod : uint16_t {
 
 struct MmhesChoice {
     MmhesMethod method;
-    int16_t single_handover_frames;  // left
-    int16_t dual_handover_frames;
-    int32_t* noise_at_change;
-    int32_t main_speech_q11;  // 10 log10 of the harmonics' sum of |X|, 1...4 kHz
-    int32_t second_speech_q11;
-    int16_t speech_run;  // frames, as are the next three
-    int16_t speech_hold;
-    int16_t noise_run;
-    int16_t single_evidence;
+    int16_t singleHandoverFrames;  // left
+    int16_t dualHandoverFrames;
+    int32_t* noiseAtChange;
+    int32_t mainSpeechQ11;  // 10 log10 of the harmonics' sum of |X|, 1...4 kHz
+    int32_t secondSpeechQ11;
+    int16_t speechRunFrames;
+    int16_t speechHoldFrames;
+    int16_t noiseRunFrames;
+    int16_t singleEvidenceFrames;  // in which the talker was louder at the second microphone
 };
 
 struct MmhesKalman {
-    uint32_t* uncertainty_q31;
-    int64_t* error_power;
+    uint32_t* uncertaintyQ31;
+    int64_t* errorPower;
 };
 
 struct MmhesReference {
     // The talker's way from the main microphone to the second, learnt in the harmonics.
-    int64_t* main_power;
-    int64_t* cross_power;   // pairs
-    int32_t* transfer_q15;  // pairs
-    MmhesKalman leak;       // how much of the reference the main microphone still explains
+    int64_t* mainPower;
+    int64_t* crossPower;   // pairs
+    int32_t* transferQ15;  // pairs
+    MmhesKalman leak;      // how much of the reference the main microphone still explains
 
     MmhesKalman canceller;
-    int32_t* taps_q28;
+    int32_t* tapsQ28;
     int32_t* earlier[kMmhesTaps - 1];  // the reference of the last frame, and of the one before
 
     // Brings the reference to the level of the noise in the main microphone,
-    int32_t* main_noise;
+    int32_t* mainNoise;
     int32_t* magnitude;
-    int32_t* scale_q25;
+    int32_t* scaleQ25;
     // and from there to that of the noise which the canceller leaves.
-    int32_t* left_noise;
-    int32_t* scaled_magnitude;
-    int16_t* bias_q13;
+    int32_t* leftNoise;
+    int32_t* scaledMagnitude;
+    int16_t* biasQ13;
 };
 
 // The noise estimate from one spectrum alone.
 struct MmhesEstimator {
     int32_t* smoothed;
     int32_t* noise;  // never above the frame's magnitude, once it has started
-    int32_t* posterior_q15;
-    int16_t* presence_q15;
+    int32_t* posteriorQ15;
+    int16_t* presenceQ15;
     // A Wiener gain of its own against a slower estimate, which tells the bias where speech is.
-    int32_t* slow_noise;
-    int32_t* slow_posterior_q15;
-    int32_t* gain_q15;
+    int32_t* slowNoise;
+    int32_t* slowPosteriorQ15;
+    int32_t* gainQ15;
 };
 
 enum MmhesMode : uint16_t { kMmhesNormal = 0, kMmhesQuiet = 1, kMmhesLoud = 2 };
 
 struct MmhesModes {
     MmhesMode mode;
-    int32_t noise_db_q16;  // about dBFS + 106
-    int32_t speech_db_q16;
-    int16_t unvoiced_run;  // frames, as are the others
-    int16_t voiced_frames;
-    int16_t quiet_frames;
-    int16_t normal_frames;
-    int16_t loud_frames;
+    int32_t noiseDbQ16;  // about dBFS + 106
+    int32_t speechDbQ16;
+    int16_t unvoicedRunFrames;
+    int16_t voicedFrames;
+    int16_t quietFrames;
+    int16_t normalFrames;
+    int16_t loudFrames;
 };
 
 struct MmhesGains {
     int32_t* noise;  // what the gains are made from
-    int32_t* previous_noise;
-    int32_t* previous_speech;
-    int32_t pause_noise[kSppBins];
-    int32_t pause_peaks[kSppBins];
-    int16_t pause_counters[2];
-    int32_t cepstra_q16[kTcsFullBandWords];
-    int32_t removed[kMmhesMaxBins + 1];
+    int32_t* previousNoise;
+    int32_t* previousSpeech;
+    int32_t pauseNoise[kSppBins];  // these three are the pause detector's
+    int32_t pausePeaks[kSppBins];
+    int16_t pauseCounters[2];
+    int32_t cepstraQ16[kTcsFullBandWords];
+    int32_t removed[kMmhesMaxBins + 1];  // the magnitudes that the gains take away
 
     // Of what the gains leave.
-    int32_t segment_means[kMmhesSegments];
-    int32_t previous_lower_sum;
-    int32_t previous_upper_sum;
-    int32_t hiss_evidence;
-    int16_t speech_hold;
+    int32_t segmentMeans[kMmhesSegments];
+    int32_t previousLowerSum;
+    int32_t previousUpperSum;
+    int32_t hissEvidence;
+    int16_t speechHoldFrames;
 };
 
 struct MmhesMicWind {
-    int32_t levels_db_q15[3][kWindBins + 1];
-    int16_t last_decision[kWindBins + 1];
-    int16_t last_region[kWindBins + 1];
-    int16_t region_before_last[kWindBins + 1];
+    int32_t levelsDbQ15[3][kWindBins + 1];
+    int16_t lastDecision[kWindBins + 1];
+    int16_t lastRegion[kWindBins + 1];
+    int16_t regionBeforeLast[kWindBins + 1];
     int16_t region[kWindBins + 1];  // 1 in the bins with wind
-    int16_t windy_bins;
-    int32_t level_db_q15;  // about dBFS + 30
+    int16_t windyBins;
+    int32_t levelDbQ15;  // about dBFS + 30
 };
 
 struct MmhesWind {
     MmhesMicWind main;
     MmhesMicWind second;
-    int32_t second_evidence_q31[kHarmonicsHistoryWords];
-    int16_t second_harmonics[kWindBins];
+    int32_t secondEvidenceQ31[kHarmonicsHistoryWords];
+    int16_t secondHarmonics[kWindBins];
     int8_t voiced[3];  // [WindVoicingIndex]
 
-    int64_t main_power[kWindBins];
-    int64_t second_power[kWindBins];
-    int64_t cross_power[2 * kWindBins];
-    int16_t coherence_q15[kWindBins];
-    int16_t slow_coherence_q15[kMmhesWindSmoothedBins];
+    int64_t mainPower[kWindBins];
+    int64_t secondPower[kWindBins];
+    int64_t crossPower[2 * kWindBins];
+    int16_t coherenceQ15[kWindBins];
+    int16_t slowCoherenceQ15[kMmhesWindSmoothedBins];
     bool incoherent;  // enough of the main microphone's wind is not heard at the second
 
-    int16_t slope_frames[kWindBins];
-    int8_t last_steep[kWindGradientFlags];
-    int8_t last_confirmed[kWindGradientFlags];
+    int16_t slopeFrames[kWindBins];
+    int8_t lastSteep[kWindGradientFlags];
+    int8_t lastConfirmed[kWindGradientFlags];
 
-    int16_t substitution_evidence;
-    int16_t substitution_frames;  // left in which the second microphone stands in below 1 kHz
+    int16_t substitutionEvidence;
+    int16_t substitutionFrames;  // left in which the second microphone stands in below 1 kHz
 
     int32_t smoothed[kWindBins];
     int32_t floor[kWindBins];  // of the main microphone; the comfort noise's level
@@ -243,17 +242,17 @@ struct MmhesWind {
 struct MmhesUpperBand {
     AnrHighBandState reducer;
     AnrSplitterState splitter;
-    int32_t allowed_level;  // for one kHz: what the top of the low band has
+    int32_t allowedLevel;  // for one kHz: what the top of the low band has
 };
 
 // The vectors that the pointers name lie behind this record.
 struct AudioMmhesState {
-    uint32_t head_guards[2];
-    int32_t frames;  // 1 in the first
-    int16_t rate_flag;
+    uint32_t headGuards[2];
+    int32_t frames;    // 1 in the first
+    int16_t rateFlag;  // 0: the spectrum ends at 4 kHz, 1: at 8 kHz
     int16_t bins;
     MmhesSettings settings;
-    int32_t* main_magnitude;
+    int32_t* mainMagnitude;
     MmhesVoice voice;
     MmhesCalibration calibration;
     MmhesWind wind;
@@ -264,10 +263,12 @@ struct AudioMmhesState {
     MmhesGains gains;
     MmhesUpperBand upper;
     int32_t initialised;
-    uint32_t tail_guards[2];
+    uint32_t tailGuards[2];
 };
 
 namespace mmhes {
+
+using namespace multimic_fixed;
 
 // These three are for factors from 0 to below 1.0, which need no clamp: loops become vector code.
 constexpr int32_t times_q31(int32_t x, int32_t factor_q31)
@@ -284,15 +285,6 @@ constexpr int32_t follow_q15(int32_t old, int32_t fresh, int32_t keep_q15)
     return fresh + static_cast<int32_t>((int64_t{old - fresh} * keep_q15 + (1 << 14)) >> 15);
 }
 
-constexpr int16_t flagged(const int16_t* flags, int bins)
-{
-    int16_t sum = 0;
-    for (int k = 0; k < bins; ++k) {
-        sum = static_cast<int16_t>(sum + flags[k]);
-    }
-    return sum;
-}
-
 // A stage's own temporaries.
 template <typename Work>
 Work& work_as(int32_t* work)
@@ -302,15 +294,13 @@ Work& work_as(int32_t* work)
 }
 
 MmhesSettings default_settings();
-MmhesCode check(const AudioMmhesParams& params);
+int32_t check(const AudioMmhesParams& params);
 MmhesSettings settings_of(const MmhesTuning& tuning);
 MmhesTuning tuning_of(const MmhesSettings& settings);
 
 // Flags the harmonics of one microphone, in at least 129 entries, and returns the pitch.
 // Only the main microphone moves the voicing level.
 int16_t track_harmonics(AudioMmhesState& state, bool main, const int32_t* magnitude, int16_t* harmonics, int32_t* work);
-// Takes a frame into the ring, and returns how many of the last 8 were voiced.
-int16_t note_voiced(MmhesVoice& voice, bool voiced);
 // Are some bins below 2 kHz the same at both microphones?
 bool hears_a_common_source(const MmhesWind& wind);
 

@@ -60,7 +60,7 @@ TEST(Mmhes, RefusesBadArgumentsAndDamagedStates)
     EXPECT_EQ(AudioMmhesApply(state, common, &out, nullptr, reducer.scratch() + 1), kMmhesBadScratch);
     EXPECT_EQ(AudioMmhesApply(state, common, &out, nullptr, nullptr), kMmhesBadScratch);
 
-    for (uint32_t* guard : {state->head_guards, state->head_guards + 1, state->tail_guards, state->tail_guards + 1}) {
+    for (uint32_t* guard : {state->headGuards, state->headGuards + 1, state->tailGuards, state->tailGuards + 1}) {
         ++*guard;
         EXPECT_EQ(reducer.set(params), kMmhesGuardDamaged);
         EXPECT_EQ(AudioMmhesGetParams(state, &params), kMmhesGuardDamaged);
@@ -119,12 +119,12 @@ TEST(Mmhes, StoredBlocksKeepTheirMeaning)
     Reducer reducer;
     const MmhesSettings& settings = reducer.state()->settings;
     reducer.set(with_byte(16, -128));
-    EXPECT_NEAR(settings.reference_keep_q31 / 0x1p31, 0.4975, 1e-4);
+    EXPECT_NEAR(settings.referenceKeepQ31 / 0x1p31, 0.4975, 1e-4);
     reducer.set(with_byte(3, 0x0D));  // 12 dB
-    EXPECT_NEAR(settings.presence_share_q31 / 0x1p31, 15.85 / 16.85, 1e-3);
-    EXPECT_NEAR(settings.presence_log_q15 / 0x1p15, -std::log(16.85), 0.01);
+    EXPECT_NEAR(settings.presence.shareQ31 / 0x1p31, 15.85 / 16.85, 1e-3);
+    EXPECT_NEAR(settings.presence.logRestQ15 / 0x1p15, -std::log(16.85), 0.01);
     reducer.set(with_byte(17, 0xE0));
-    EXPECT_EQ(settings.loud_noise_db_q1, -124);
+    EXPECT_EQ(settings.loudNoiseDbQ1, -124);
 }
 
 TEST(Mmhes, ReadsBackEveryValueThatItTakes)
@@ -160,12 +160,12 @@ TEST(Mmhes, MeasuresTheFrameAndLeavesAllAtExponentSix)
         const AudioCommonState& common = *reducer.frames.common();
         reducer.frames.analyse_up({});
         ASSERT_EQ(reducer.apply(), kMmhesOk);
-        EXPECT_EQ(reducer.state()->voice.level_db_q8, silent_db_q8);
+        EXPECT_EQ(reducer.state()->voice.levelDbQ8, silent_db_q8);
 
         const int rate = fixed_frame::geometry(rate_index).rateHz;
         const Signal tone = signals::tone(rate, 0.1, 1000, -30);
         reducer.run({tone, tone}, [&] { reducer.apply(); });
-        EXPECT_NEAR(reducer.state()->voice.level_db_q8 / 256.0, -30 + 9, 0.5);
+        EXPECT_NEAR(reducer.state()->voice.levelDbQ8 / 256.0, -30 + 9, 0.5);
         for (const int exponent :
              {common.mic[0].exponent, common.mic[1].exponent, common.mic[2].exponent, common.nrOutExp}) {
             EXPECT_EQ(exponent, 6);
@@ -217,7 +217,7 @@ TEST(Mmhes, CalibratesALouderSecondMicrophoneAlsoAfterDigitalSilence)
         mics[1] = signals::scaled(mics[1], 6);
         Reducer reducer;
         reducer.run(mics, [&] { reducer.apply(); });
-        const int32_t* const gains_q20 = reducer.state()->calibration.gains_q20;
+        const int32_t* const gains_q20 = reducer.state()->calibration.gainsQ20;
         EXPECT_NEAR(std::accumulate(gains_q20, gains_q20 + 256, 0.0) / 256 / 0x1p20, 0.5 * 70 / 64, 0.06) << silent_s;
     }
 }
@@ -245,7 +245,7 @@ TEST(Mmhes, CutsAPeakOutOfADeepPauseButNotNearSpeech)
     const auto gain_of_peak = [](int16_t gain_q15, int16_t harmonic_bins) {
         Reducer reducer;
         reducer.state()->frames = 1;
-        reducer.state()->voice.harmonic_bins = harmonic_bins;
+        reducer.state()->voice.harmonicBins = harmonic_bins;
         Flags gains_q15(256, gain_q15);
         std::fill_n(&gains_q15[36], 3, fix::q15(0.5));
         AudioMmhesGainReCalc(reducer.state(), Bins(256, 100000).data(), gains_q15.data(), reducer.scratch());
@@ -262,7 +262,7 @@ TEST(Mmhes, TheUpperBandIsNoLouderThanTheTopOfTheLowOne)
     Reducer reducer;
     Bins spectrum(kCommonSpectrumWords);
     std::fill_n(&spectrum[kHighBandFirstWord + 2 * kHighBandWidth], 2 * kHighBandWidth, 32000);
-    reducer.state()->upper.allowed_level = 2828;  // a quarter of that band's sqrt(2 * 64) * 1000
+    reducer.state()->upper.allowedLevel = 2828;  // a quarter of that band's sqrt(2 * 64) * 1000
     Flags gains_q15 = {30000, 30000, 100, 0, 0, 0, 0, 0, 100, 100};
     AudioMmhesGainAdjustHighBin(reducer.state(), spectrum.data(), gains_q15.data(), 0, reducer.scratch());
     EXPECT_EQ(gains_q15[0], 30000);
@@ -291,20 +291,19 @@ TEST(Mmhes, ComfortNoiseMakesUpTheLostPowerWithRandomPhases)
     EXPECT_LT(std::hypot(re, im) / kWindBins, 8000 * 0.25);
 }
 
-}  // namespace
 TEST(MmhesWindRepair, TheSecondMicrophoneLendsItsLowestKhzWhileItAloneHasTheVoice)
 {
     const auto state = std::make_unique<AudioMmhesState>();
     state->bins = 256;
     state->wind.incoherent = true;
-    std::fill_n(state->wind.second_harmonics + 100, 4, 1);
+    std::fill_n(state->wind.secondHarmonics + 100, 4, 1);
     const auto frames_lent = [&](int frames, int16_t windy_bins) {
         int lent = 0;
         while (frames-- > 0) {
             std::vector<int32_t> main(520, 1000), second(520, -1000), work(1024);
             std::vector<int32_t> main_magnitude(260, 1414), second_magnitude(260, 1414);
             const std::vector<int16_t> no_harmonics(260);
-            state->wind.main.windy_bins = windy_bins;
+            state->wind.main.windyBins = windy_bins;
             AudioMmhesWnrPro(state.get(), nullptr, main.data(), second.data(), main_magnitude.data(),
                              second_magnitude.data(), no_harmonics.data(), 0, work.data());
             lent += main[0] < 0 && main[63] < 0 && main[64] > 0;
@@ -316,4 +315,5 @@ TEST(MmhesWindRepair, TheSecondMicrophoneLendsItsLowestKhzWhileItAloneHasTheVoic
     EXPECT_EQ(frames_lent(120, 0), 98);
 }
 
+}  // namespace
 }  // namespace mmhes_test

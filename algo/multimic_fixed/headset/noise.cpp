@@ -12,8 +12,6 @@ using fixed_frame::rounded_table;
 
 namespace {
 
-constexpr int kTwoKhzBin = 64;
-
 constexpr int32_t kStartShareQ31 = q31(0.84);  // of the magnitude
 constexpr int32_t kStartSlowKeepQ31 = q31(0.97);
 constexpr int32_t kHandoverShareQ31 = q31(0.84);  // of the noise before a change of method
@@ -37,10 +35,10 @@ constexpr int kLevelSpanBits = 4;
 constexpr int32_t kMostLevelShareQ15 = q15(0.99);
 
 struct Work {
-    int64_t exponent_q16[kMmhesMaxBins];
-    int32_t first[kMmhesMaxBins];
-    int32_t second[kMmhesMaxBins];
-    int16_t presence_q15[kMmhesMaxBins];
+    int64_t exponentQ16[kMmhesMaxBins];
+    int32_t num[kMmhesMaxBins];  // the vector divisions' two sides; either may take a result
+    int32_t den[kMmhesMaxBins];
+    int16_t presenceQ15[kMmhesMaxBins];
 };
 
 void begin(MmhesEstimator& e, const int32_t* magnitude, const int16_t* harmonics, int bins)
@@ -48,8 +46,8 @@ void begin(MmhesEstimator& e, const int32_t* magnitude, const int16_t* harmonics
     for (int k = 0; k < bins; ++k) {
         e.smoothed[k] = harmonics[k] != 0 ? 0 : magnitude[k];
     }
-    std::copy_n(magnitude, bins, e.slow_noise);
-    std::fill_n(e.presence_q15, bins, q15(0.5));
+    std::copy_n(magnitude, bins, e.slowNoise);
+    std::fill_n(e.presenceQ15, bins, q15(0.5));
 }
 
 // A call is taken to begin without speech.
@@ -57,46 +55,46 @@ void start_up(MmhesEstimator& e, const int32_t* magnitude, int bins, int32_t kee
 {
     for (int k = 0; k < bins; ++k) {
         e.noise[k] = e.smoothed[k] = follow_q31(e.smoothed[k], times_q31(magnitude[k], kStartShareQ31), keep_q31);
-        e.slow_noise[k] = follow_q31(e.slow_noise[k], magnitude[k], kStartSlowKeepQ31);
+        e.slowNoise[k] = follow_q31(e.slowNoise[k], magnitude[k], kStartSlowKeepQ31);
     }
 }
 
-// Leaves it in work.presence_q15.
+// Leaves it in work.presenceQ15.
 void find_presence(AudioMmhesState& state, const int32_t* magnitude, Work& work)
 {
     const int bins = state.bins;
     MmhesEstimator& e = state.estimator;
-    const int32_t share_q31 = state.settings.presence_share_q31;
-    const int32_t largest_q16 = kLargestExponentQ16 - state.settings.presence_log_q15;
+    const int32_t share_q31 = state.settings.presence.shareQ31;
+    const int32_t largest_q16 = kLargestExponentQ16 - state.settings.presence.logRestQ15;
 
-    int32_t* const ratio_q15 = work.first;
+    int32_t* const ratio_q15 = work.num;
     AudioCommonVecvec2iLdivideQ(magnitude, e.smoothed, 15, bins, ratio_q15);
     for (int k = 0; k < bins; ++k) {
-        e.posterior_q15[k] =
-            follow_q31(e.posterior_q15[k], scale_q15(ratio_q15[k], ratio_q15[k]), ZELVO_MMHES_HEND_SNRPOST_SMOOTH[k]);
-        work.exponent_q16[k] = std::min<int64_t>((int64_t{e.posterior_q15[k]} * share_q31) >> 30, largest_q16);
+        e.posteriorQ15[k] =
+            follow_q31(e.posteriorQ15[k], scale_q15(ratio_q15[k], ratio_q15[k]), ZELVO_MMHES_HEND_SNRPOST_SMOOTH[k]);
+        work.exponentQ16[k] = std::min<int64_t>((int64_t{e.posteriorQ15[k]} * share_q31) >> 30, largest_q16);
     }
 
     // p = odds / (odds + 1)
-    int32_t* const p_q15 = work.first;
-    AudioCommonVecExpoQs(p_q15, work.exponent_q16, bins, 15);
+    int32_t* const p_q15 = work.num;
+    AudioCommonVecExpoQs(p_q15, work.exponentQ16, bins, 15);
     for (int k = 0; k < bins; ++k) {
         p_q15[k] = scale_q15(p_q15[k], kPriorOddsQ15);
-        work.second[k] = p_q15[k] + kOneQ15;
+        work.den[k] = p_q15[k] + kOneQ15;
     }
-    AudioCommonVecvec2iLdivideQ(p_q15, work.second, 15, bins, p_q15);
+    AudioCommonVecvec2iLdivideQ(p_q15, work.den, 15, bins, p_q15);
 
     // 1.05 - sqrt(1 - p) stays low for longer, and then reaches 1.0.
-    int32_t* const root_q15 = work.second;
+    int32_t* const root_q15 = work.den;
     for (int k = 0; k < bins; ++k) {
         root_q15[k] = 2 * (kOneQ15 - p_q15[k]);
     }
     AudioCommonVecSqrti32(root_q15, 0, 9, bins, root_q15);
     for (int k = 0; k < bins; ++k) {
         const int16_t now_q15 = sat16(kMappingTopQ15 - root_q15[k]);
-        e.presence_q15[k] = static_cast<int16_t>(follow_q15(e.presence_q15[k], now_q15, kPresenceKeepQ15));
+        e.presenceQ15[k] = static_cast<int16_t>(follow_q15(e.presenceQ15[k], now_q15, kPresenceKeepQ15));
         // Speech that never ends is a noise that has risen.
-        work.presence_q15[k] = e.presence_q15[k] > kStuckPresenceQ15 ? std::min(now_q15, kStuckPresenceQ15) : now_q15;
+        work.presenceQ15[k] = e.presenceQ15[k] > kStuckPresenceQ15 ? std::min(now_q15, kStuckPresenceQ15) : now_q15;
     }
 }
 
@@ -110,14 +108,14 @@ void follow(AudioMmhesState& state, const int32_t* magnitude, const int16_t* har
 {
     const int bins = state.bins;
     MmhesEstimator& e = state.estimator;
-    const bool all_frozen = state.modes.mode == kMmhesQuiet && state.voice.hold_frames > 0;
+    const bool all_frozen = state.modes.mode == kMmhesQuiet && state.voice.holdFrames > 0;
     for (int k = 0; k < bins; ++k) {
         // The flags of the upper half are only the pitch's multiples, untested.
         const bool frozen = all_frozen | ((k < bins / 2) & (harmonics[k] != 0));
         const int32_t keep_q15 = frozen ? kMax16 : keep_by_presence_q15(kSpeechlessKeepQ15, presence_q15[k]);
         e.smoothed[k] = follow_q15(e.smoothed[k], magnitude[k], keep_q15);
-        e.slow_noise[k] =
-            follow_q15(e.slow_noise[k], magnitude[k], keep_by_presence_q15(kSpeechlessSlowKeepQ15, presence_q15[k]));
+        e.slowNoise[k] =
+            follow_q15(e.slowNoise[k], magnitude[k], keep_by_presence_q15(kSpeechlessSlowKeepQ15, presence_q15[k]));
     }
 }
 
@@ -125,35 +123,35 @@ void hold_up_after_change(AudioMmhesState& state)
 {
     int32_t* const smoothed = state.estimator.smoothed;
     for (int k = 0; k < state.bins; ++k) {
-        smoothed[k] = std::max(smoothed[k], times_q31(state.choice.noise_at_change[k], kHandoverShareQ31));
+        smoothed[k] = std::max(smoothed[k], times_q31(state.choice.noiseAtChange[k], kHandoverShareQ31));
     }
 }
 
 void make_own_gain(MmhesEstimator& e, const int32_t* magnitude, int bins, Work& work)
 {
-    int32_t* const prior_q15 = work.first;
-    int32_t* const ratio_q15 = work.second;
-    AudioCommonVecvec2iLdivideQ(magnitude, e.slow_noise, 15, bins, ratio_q15);
+    int32_t* const prior_q15 = work.num;
+    int32_t* const ratio_q15 = work.den;
+    AudioCommonVecvec2iLdivideQ(magnitude, e.slowNoise, 15, bins, ratio_q15);
     for (int k = 0; k < bins; ++k) {
-        const int32_t last_q15 = scale_q15(e.slow_posterior_q15[k], e.gain_q15[k] * e.gain_q15[k] >> 15);
-        e.slow_posterior_q15[k] = scale_q15(ratio_q15[k], ratio_q15[k]);
-        const int32_t now_q15 = std::max(e.slow_posterior_q15[k] - kOneQ15, 0);
+        const int32_t last_q15 = scale_q15(e.slowPosteriorQ15[k], e.gainQ15[k] * e.gainQ15[k] >> 15);
+        e.slowPosteriorQ15[k] = scale_q15(ratio_q15[k], ratio_q15[k]);
+        const int32_t now_q15 = std::max(e.slowPosteriorQ15[k] - kOneQ15, 0);
         prior_q15[k] = std::max(follow_q31(last_q15, now_q15, kPriorKeepQ31), kLeastPriorQ15);
-        work.second[k] = add32(prior_q15[k], kOneQ15);
+        work.den[k] = add32(prior_q15[k], kOneQ15);
     }
-    AudioCommonVecvec2iLdivideQ(prior_q15, work.second, 15, bins, e.gain_q15);
+    AudioCommonVecvec2iLdivideQ(prior_q15, work.den, 15, bins, e.gainQ15);
     for (int k = 0; k < bins; ++k) {
-        e.gain_q15[k] = std::max(e.gain_q15[k], kLeastGainQ15);
+        e.gainQ15[k] = std::max(e.gainQ15[k], kLeastGainQ15);
     }
 }
 
 int32_t noise_weight_q15(const AudioMmhesState& state)
 {
-    const int32_t level_q16 = state.voice.slow_level_q16;
-    if (level_q16 >= state.settings.full_noise_level_q16) {
+    const int32_t level_q16 = state.voice.slowLevelQ16;
+    if (level_q16 >= state.settings.fullNoiseLevelQ16) {
         return kMax16;
     }
-    const int32_t share_q15 = (level_q16 - state.settings.half_noise_level_q16) >> kLevelSpanBits;
+    const int32_t share_q15 = (level_q16 - state.settings.halfNoiseLevelQ16) >> kLevelSpanBits;
     return q15(0.5) + std::clamp(share_q15, 0, kMostLevelShareQ15) / 2;
 }
 
@@ -165,7 +163,7 @@ constexpr std::array<int32_t, kMmhesStartFrames + 1> ZELVO_MMHES_HEND_START_SMOO
 // None below 2 kHz, then a line from 0.1 to 0.8.
 constexpr std::array<int32_t, kMmhesMaxBins> ZELVO_MMHES_HEND_SNRPOST_SMOOTH =
     rounded_table<int32_t, kMmhesMaxBins>([](int k) {
-        return k < kTwoKhzBin ? 0 : (0.1 + 0.7 * (k - kTwoKhzBin) / (kMmhesMaxBins - 1 - kTwoKhzBin)) * 0x1p31;
+        return k < kBinAt2kHz ? 0 : (0.1 + 0.7 * (k - kBinAt2kHz) / (kMmhesMaxBins - 1 - kBinAt2kHz)) * 0x1p31;
     });
 
 void AudioMmhesHendrixNoiseEst(AudioMmhesState* state, const int32_t* magnitude, const int16_t* harmonics,
@@ -181,8 +179,8 @@ void AudioMmhesHendrixNoiseEst(AudioMmhesState* state, const int32_t* magnitude,
         start_up(e, magnitude, bins, ZELVO_MMHES_HEND_START_SMOOTH[std::max(state->frames - 1, 0)]);
     } else {
         find_presence(*state, magnitude, own);
-        follow(*state, magnitude, harmonics, own.presence_q15);
-        if ((single == 1 ? state->choice.single_handover_frames : state->choice.dual_handover_frames) > 0) {
+        follow(*state, magnitude, harmonics, own.presenceQ15);
+        if ((single == 1 ? state->choice.singleHandoverFrames : state->choice.dualHandoverFrames) > 0) {
             hold_up_after_change(*state);
         }
         for (int k = 0; k < bins; ++k) {

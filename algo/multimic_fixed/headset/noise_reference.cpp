@@ -34,24 +34,19 @@ constexpr int32_t kLevelKeepQ15 = q15(0.7);
 constexpr int32_t kBiasKeepQ15 = q15(0.96);
 constexpr int16_t kMostBiasQ13 = 18318;  // sqrt(5)
 
-// A quarter of the way. Products of halved words are at most 2^61, and so is their mean.
-int64_t follow_power(int64_t mean, int64_t fresh)
-{
-    return mean - (mean >> 2) + (fresh >> 2);
-}
-
+// The words are halved, so that the sum of two products fits.
 void learn_transfer(MmhesReference& r, int k, const int32_t* main, const int32_t* second)
 {
     const int64_t main_re = main[2 * k] >> 1;
     const int64_t main_im = main[2 * k + 1] >> 1;
     const int64_t second_re = second[2 * k] >> 1;
     const int64_t second_im = second[2 * k + 1] >> 1;
-    int64_t* const cross = r.cross_power + 2 * k;
-    r.main_power[k] = follow_power(r.main_power[k], main_re * main_re + main_im * main_im);
-    cross[0] = follow_power(cross[0], main_re * second_re + main_im * second_im);
-    cross[1] = follow_power(cross[1], main_re * second_im - second_re * main_im);
-    r.transfer_q15[2 * k] = AudioTmnrDiv64BitQ15(cross[0], r.main_power[k]);
-    r.transfer_q15[2 * k + 1] = AudioTmnrDiv64BitQ15(cross[1], r.main_power[k]);
+    int64_t* const cross = r.crossPower + 2 * k;
+    take_quarter(r.mainPower[k], main_re * main_re + main_im * main_im);
+    take_quarter(cross[0], main_re * second_re + main_im * second_im);
+    take_quarter(cross[1], main_re * second_im - second_re * main_im);
+    r.transferQ15[2 * k] = AudioTmnrDiv64BitQ15(cross[0], r.mainPower[k]);
+    r.transferQ15[2 * k + 1] = AudioTmnrDiv64BitQ15(cross[1], r.mainPower[k]);
 }
 
 // Turns the reference down where the main microphone is so loud that it must be leaked speech,
@@ -61,8 +56,8 @@ void suppress_leak(AudioMmhesState& state, const int32_t* main, const int32_t* s
 {
     const int bins = state.bins;
     const MmhesKalman& leak = state.reference.leak;
-    AudioCommonFilterKalman(nullptr, leak.uncertainty_q31, leak.error_power, 1, &main, reference, kept_q31, harmonics,
-                            0, bins);
+    AudioCommonFilterKalman(nullptr, leak.uncertaintyQ31, leak.errorPower, /*tap_count=*/1, &main, reference, kept_q31,
+                            harmonics, /*force=*/0, bins);
     for (int k = 0; k < bins; ++k) {
         const int32_t* const heard = second + 2 * k;
         int32_t* const bin = reference + 2 * k;
@@ -84,9 +79,9 @@ void cancel(AudioMmhesState& state, const int32_t* main, const int32_t* referenc
     const int bins = state.bins;
     MmhesReference& r = state.reference;
     const int32_t* const frames[kMmhesTaps] = {reference, r.earlier[0], r.earlier[1]};
-    AudioCommonFiltering(main, frames, r.taps_q28, cancelled, kMmhesTaps, bins);
-    AudioCommonFilterKalman(r.taps_q28, r.canceller.uncertainty_q31, r.canceller.error_power, kMmhesTaps, frames,
-                            cancelled, kept_q31, harmonics, 1, bins);
+    AudioCommonFiltering(main, frames, r.tapsQ28, cancelled, kMmhesTaps, bins);
+    AudioCommonFilterKalman(r.tapsQ28, r.canceller.uncertaintyQ31, r.canceller.errorPower, kMmhesTaps, frames,
+                            cancelled, kept_q31, harmonics, /*force=*/1, bins);
     for (int k = 0; k < bins; ++k) {
         int32_t* const bin = cancelled + 2 * k;
         if (larger_part(bin) > kMostCancelled) {
@@ -96,7 +91,7 @@ void cancel(AudioMmhesState& state, const int32_t* main, const int32_t* referenc
             bin[0] = times_q31(bin[0], kept_q31[k]);
             bin[1] = times_q31(bin[1], kept_q31[k]);
         } else {
-            r.leak.uncertainty_q31[k] = static_cast<uint32_t>(state.settings.uncertainty_q31);
+            r.leak.uncertaintyQ31[k] = static_cast<uint32_t>(state.settings.uncertaintyQ31);
         }
     }
     std::swap(r.earlier[0], r.earlier[1]);
@@ -121,13 +116,13 @@ void AudioMmhesDMWF(AudioMmhesState* state, const int32_t* main, const int32_t* 
         }
     }
     for (int i = 0; i < 2 * bins; i += 2) {
-        const int64_t re_q15 = r.transfer_q15[i];
-        const int64_t im_q15 = r.transfer_q15[i + 1];
+        const int64_t re_q15 = r.transferQ15[i];
+        const int64_t im_q15 = r.transferQ15[i + 1];
         reference[i] = sub32(second[i], sat32(sub64(re_q15 * main[i], im_q15 * main[i + 1]) >> 15));
         reference[i + 1] = sub32(second[i + 1], sat32(add64(re_q15 * main[i + 1], im_q15 * main[i]) >> 15));
     }
     if (transfer_q15 != nullptr) {
-        std::copy_n(r.transfer_q15, 2 * bins, transfer_q15);
+        std::copy_n(r.transferQ15, 2 * bins, transfer_q15);
     }
 }
 
@@ -153,16 +148,16 @@ void AudioMmhesZSpecCompensation(AudioMmhesState* state, const int16_t* harmonic
     const int bins = state->bins;
     MmhesReference& r = state->reference;
     if (state->frames == 1) {
-        std::copy_n(main_magnitude, bins, r.main_noise);
+        std::copy_n(main_magnitude, bins, r.mainNoise);
         std::copy_n(reference_magnitude, bins, r.magnitude);
-        std::fill_n(r.scale_q25, bins, qn(1, 25));
+        std::fill_n(r.scaleQ25, bins, qn(1, 25));
     }
     for (int k = 0; k < bins; ++k) {
         const bool harmonic = harmonics[k] == 1;
         const int32_t under_harmonic =
             std::min(times_q31(main_magnitude[k], kHarmonicNoiseShareQ31), add32(noise[k], noise[k]));
-        r.main_noise[k] = follow_or_drop(r.main_noise[k], harmonic ? under_harmonic : main_magnitude[k],
-                                         harmonic ? kHarmonicMainKeepQ31 : kMainKeepQ31);
+        r.mainNoise[k] = follow_or_drop(r.mainNoise[k], harmonic ? under_harmonic : main_magnitude[k],
+                                        harmonic ? kHarmonicMainKeepQ31 : kMainKeepQ31);
     }
     int32_t* const weighted = work;
     for (int k = 0; k < bins; ++k) {
@@ -170,11 +165,11 @@ void AudioMmhesZSpecCompensation(AudioMmhesState* state, const int16_t* harmonic
         weighted[k] = times_q31(r.magnitude[k], kReferenceWeightQ31);
     }
     int32_t* const ratio_q25 = work + bins;
-    AudioCommonVecvec2iLdivideQ(r.main_noise, weighted, 25, bins, ratio_q25);
-    const int32_t keep_q31 = state->settings.reference_keep_q31;
+    AudioCommonVecvec2iLdivideQ(r.mainNoise, weighted, 25, bins, ratio_q25);
+    const int32_t keep_q31 = state->settings.referenceKeepQ31;
     for (int k = 0; k < bins; ++k) {
-        r.scale_q25[k] = follow_or_drop(r.scale_q25[k], ratio_q25[k], keep_q31);
-        reference_magnitude[k] = scale_q(reference_magnitude[k], r.scale_q25[k], 25);
+        r.scaleQ25[k] = follow_or_drop(r.scaleQ25[k], ratio_q25[k], keep_q31);
+        reference_magnitude[k] = scale_q(reference_magnitude[k], r.scaleQ25[k], 25);
     }
 }
 
@@ -182,27 +177,27 @@ void AudioMmhesBias(AudioMmhesState* state, const int32_t* cancelled_magnitude, 
                     const int32_t* estimator_gain_q15, const int16_t* harmonics, int32_t* work)
 {
     struct Work {
-        int16_t speech_q15[kMmhesMaxBins];
-        int16_t ratio_q13[kMmhesMaxBins];
+        int16_t speechQ15[kMmhesMaxBins];
+        int16_t ratioQ13[kMmhesMaxBins];
     };
     auto& [speech_q15, ratio_q13] = work_as<Work>(work);
     const int bins = state->bins;
     MmhesReference& r = state->reference;
     if (state->frames == 1) {
-        std::copy_n(cancelled_magnitude, bins, r.left_noise);
-        std::copy_n(reference_magnitude, bins, r.scaled_magnitude);
+        std::copy_n(cancelled_magnitude, bins, r.leftNoise);
+        std::copy_n(reference_magnitude, bins, r.scaledMagnitude);
     }
     for (int k = 0; k < bins; ++k) {
         const int32_t by_gain_q15 = scale_q(estimator_gain_q15[k] - kSpeechlessGainQ15, kSpeechPerGainQ28, 28);
         speech_q15[k] = harmonics[k] == 1 ? kMax16 : sat16(std::max(by_gain_q15, 0));
         const int32_t keep_q15 = speech_q15[k] > kSureSpeechQ15 ? kMax16 : kLevelKeepQ15;
-        r.left_noise[k] = follow_q15(r.left_noise[k], cancelled_magnitude[k], keep_q15);
-        r.scaled_magnitude[k] = follow_q15(r.scaled_magnitude[k], reference_magnitude[k], keep_q15);
+        r.leftNoise[k] = follow_q15(r.leftNoise[k], cancelled_magnitude[k], keep_q15);
+        r.scaledMagnitude[k] = follow_q15(r.scaledMagnitude[k], reference_magnitude[k], keep_q15);
     }
-    AudioCommonVecvec2sLdivideQ(r.left_noise, r.scaled_magnitude, 13, bins, ratio_q13);
+    AudioCommonVecvec2sLdivideQ(r.leftNoise, r.scaledMagnitude, 13, bins, ratio_q13);
     for (int k = 0; k < bins; ++k) {
         const int32_t keep_q15 = kBiasKeepQ15 + ((kOneQ15 - kBiasKeepQ15) * speech_q15[k] >> 15);
-        r.bias_q13[k] = static_cast<int16_t>(follow_q15(r.bias_q13[k], std::min(ratio_q13[k], kMostBiasQ13), keep_q15));
-        state->gains.noise[k] = std::max(scale_q(reference_magnitude[k], r.bias_q13[k], 13), state->estimator.noise[k]);
+        r.biasQ13[k] = static_cast<int16_t>(follow_q15(r.biasQ13[k], std::min(ratio_q13[k], kMostBiasQ13), keep_q15));
+        state->gains.noise[k] = std::max(scale_q(reference_magnitude[k], r.biasQ13[k], 13), state->estimator.noise[k]);
     }
 }

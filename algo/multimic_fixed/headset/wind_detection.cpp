@@ -29,7 +29,7 @@ constexpr int kLeastIncoherentBins = 6;
 // A voice in the wind, whose pitch the tracker can't find.
 constexpr int kLeastWindyBins = 11;
 constexpr int kMostWindyBins = 100;
-constexpr int kTwoKhzBin = 64;
+constexpr int16_t kCoherentQ15 = q15(0.4);  // above it
 constexpr int kLeastCoherentBins = 3;
 constexpr int32_t kSecondHearsDbQ15 = db_q15(-40);
 constexpr int kFirstVoiceBin = 6;
@@ -42,7 +42,7 @@ union Work {
         int16_t harmonics[kMmhesMaxBins];
     } tracker;
     struct {
-        int32_t levels_db_q15[kWindBins + 1];
+        int32_t levelsDbQ15[kWindBins + 1];
         int16_t decision[kWindBins + 1];
         WindDecisionWork scratch;
     } region;
@@ -52,7 +52,7 @@ union Work {
 
 WindLevelHistory history_of(MmhesMicWind& mic)
 {
-    return {mic.levels_db_q15[0], mic.levels_db_q15[1], mic.levels_db_q15[2]};
+    return {mic.levelsDbQ15[0], mic.levelsDbQ15[1], mic.levelsDbQ15[2]};
 }
 
 bool note_voicing(AudioMmhesState& state, const int16_t* harmonics)
@@ -60,9 +60,9 @@ bool note_voicing(AudioMmhesState& state, const int16_t* harmonics)
     MmhesWind& wind = state.wind;
     int harmonic_bins = 0;
     for (int k = 0; k < kWindBins; ++k) {
-        harmonic_bins += (harmonics[k] | wind.second_harmonics[k]) != 0;
+        harmonic_bins += (harmonics[k] | wind.secondHarmonics[k]) != 0;
     }
-    const bool voiced = state.voice.voicing_q15 > kMmhesVoicedQ15 || harmonic_bins >= kLeastVoicedBins;
+    const bool voiced = state.voice.voicingQ15 > kMmhesVoicedQ15 || harmonic_bins >= kLeastVoicedBins;
     std::shift_left(std::begin(wind.voiced), std::end(wind.voiced), 1);
     wind.voiced[kWindVoicedNow] = voiced ? 1 : 0;
     return voiced;
@@ -75,13 +75,13 @@ void find_region(const AudioMmhesState& state, MmhesMicWind& mic, const int32_t*
     const int8_t voiced = state.wind.voiced[kWindVoicedNow];
     const WindLevelHistory history = history_of(mic);
     AudioCommonVec20xlog10q64(levels_db_q15, magnitude, kWindBins + 1);
-    AudioCommonWnRegionDecision(levels_db_q15, &history, decision, kHarmonicTopBin, state.bins, mic.last_region,
-                                harmonics, voiced, nullptr, 0, state.settings.wind_rise_db_q15, 0, state.rate_flag,
-                                &scratch);
-    AudioCommonWnRegionAdjust(state.settings.wind_loudness_type, state.gains.noise, magnitude, other_magnitude,
-                              decision, state.wind.voiced, mic.last_decision, mic.last_region, mic.region_before_last,
-                              mic.region, harmonics, voiced, nullptr);
-    AudioCommonCalcSpecDb(&mic.level_db_q15, state.frames, magnitude, 0);
+    AudioCommonWnRegionDecision(levels_db_q15, &history, decision, kHarmonicTopBin, state.bins, mic.lastRegion,
+                                harmonics, voiced, nullptr, /*burst_db_q15=*/0, state.settings.windRiseDbQ15,
+                                /*burst_on=*/0, state.rateFlag, &scratch);
+    AudioCommonWnRegionAdjust(state.settings.windLoudnessType, state.gains.noise, magnitude, other_magnitude, decision,
+                              state.wind.voiced, mic.lastDecision, mic.lastRegion, mic.regionBeforeLast, mic.region,
+                              harmonics, voiced, nullptr);
+    AudioCommonCalcSpecDb(&mic.levelDbQ15, state.frames, magnitude, 0);
 }
 
 // Here a bin stays windy for three frames: the length of the analysis window.
@@ -90,20 +90,20 @@ void find_main_region(AudioMmhesState& state, const int32_t* magnitude, const in
 {
     MmhesMicWind& mic = state.wind.main;
     int16_t oldest[kWindBins];
-    std::copy_n(mic.region_before_last, kWindBins, oldest);
+    std::copy_n(mic.regionBeforeLast, kWindBins, oldest);
     find_region(state, mic, magnitude, other_magnitude, harmonics, work);
     for (int k = 0; k < kWindBins; ++k) {
-        mic.region[k] |= mic.region_before_last[k] | oldest[k];
+        mic.region[k] |= mic.regionBeforeLast[k] | oldest[k];
     }
 }
 
 void drop_regions_without_rumble(MmhesWind& wind)
 {
-    const int main_bins = flagged(wind.main.region, kRumbleBins);
-    if (main_bins == 0 || (main_bins < kFullRumbleBins && wind.main.level_db_q15 < kFaintDbQ15)) {
+    const int main_bins = count_flags(wind.main.region, 0, kRumbleBins);
+    if (main_bins == 0 || (main_bins < kFullRumbleBins && wind.main.levelDbQ15 < kFaintDbQ15)) {
         std::ranges::fill(wind.main.region, 0);
     }
-    if (flagged(wind.second.region, kRumbleBins) == 0) {
+    if (count_flags(wind.second.region, 0, kRumbleBins) == 0) {
         std::ranges::fill(wind.second.region, 0);
     }
 }
@@ -111,26 +111,26 @@ void drop_regions_without_rumble(MmhesWind& wind)
 void trim_regions(MmhesWind& wind, bool voiced, int32_t frames, Work& work)
 {
     AudioCommonWnRegiondelete(work.confirmed[0], work.confirmed[1], wind.main.region, wind.second.region, voiced,
-                              kHoldAfterWind, wind.coherence_q15, kWindBins);
+                              kHoldAfterWind, wind.coherenceQ15, kWindBins);
     const WindLevelHistory history = history_of(wind.main);
-    AudioCommonDeltaYcalc(wind.voiced, wind.slope_frames, wind.last_steep, wind.last_confirmed, wind.main.region,
-                          &history, frames, &work.slope, 1);
-    wind.main.windy_bins = flagged(wind.main.region, kWindBins);
-    wind.second.windy_bins = flagged(wind.second.region, kWindBins);
+    AudioCommonDeltaYcalc(wind.voiced, wind.slopeFrames, wind.lastSteep, wind.lastConfirmed, wind.main.region, &history,
+                          frames, &work.slope, /*clear_all=*/1);
+    wind.main.windyBins = count_flags(wind.main.region, 0, kWindBins);
+    wind.second.windyBins = count_flags(wind.second.region, 0, kWindBins);
 }
 
 bool a_voice_may_hide_in_the_wind(const MmhesWind& wind)
 {
-    return wind.main.windy_bins >= kLeastWindyBins && wind.main.windy_bins <= kMostWindyBins &&
+    return wind.main.windyBins >= kLeastWindyBins && wind.main.windyBins <= kMostWindyBins &&
            hears_a_common_source(wind) &&
-           (wind.second.level_db_q15 > kSecondHearsDbQ15 || wind.second.windy_bins >= kLeastWindyBins);
+           (wind.second.levelDbQ15 > kSecondHearsDbQ15 || wind.second.windyBins >= kLeastWindyBins);
 }
 
 // Wind falls with frequency; a rising slope that lasts is the flank of a harmonic.
 void flag_lasting_slopes(const MmhesWind& wind, int16_t* harmonics)
 {
     for (int k = kFirstVoiceBin; k < kWindBins; ++k) {
-        harmonics[k] = wind.slope_frames[k] >= kLastingSlopeFrames ? int16_t{1} : harmonics[k];
+        harmonics[k] = wind.slopeFrames[k] >= kLastingSlopeFrames ? int16_t{1} : harmonics[k];
     }
 }
 
@@ -138,7 +138,7 @@ bool wind_is_incoherent(const MmhesWind& wind)
 {
     int bins = 0;
     for (int k = 0; k < kWindBins; ++k) {
-        bins += (wind.main.region[k] != 0) & (wind.coherence_q15[k] <= kMmhesMostIncoherentQ15);
+        bins += (wind.main.region[k] != 0) & (wind.coherenceQ15[k] <= kMmhesMostIncoherentQ15);
     }
     return bins >= kLeastIncoherentBins;
 }
@@ -147,8 +147,8 @@ bool wind_is_incoherent(const MmhesWind& wind)
 
 bool mmhes::hears_a_common_source(const MmhesWind& wind)
 {
-    const auto coherent = [](int16_t coherence_q15) { return coherence_q15 > q15(0.4); };
-    return std::count_if(wind.coherence_q15, wind.coherence_q15 + kTwoKhzBin, coherent) >= kLeastCoherentBins;
+    const auto coherent = [](int16_t coherence_q15) { return coherence_q15 > kCoherentQ15; };
+    return std::count_if(wind.coherenceQ15, wind.coherenceQ15 + kBinAt2kHz, coherent) >= kLeastCoherentBins;
 }
 
 // From 0.3 dB a second at 0 Hz to 3 dB at 4 kHz.
@@ -179,13 +179,13 @@ void AudioMmhesWnrDet(AudioMmhesState* state, AudioCommonState* /*common*/, cons
     Work& own = work_as<Work>(work);
     AudioMmhesTraceNoise(state, main_magnitude, work);
 
-    *pitch = track_harmonics(*state, true, main_magnitude, harmonics, own.tracker.scratch);
-    track_harmonics(*state, false, second_magnitude, own.tracker.harmonics, own.tracker.scratch);
-    std::copy_n(own.tracker.harmonics, kWindBins, wind.second_harmonics);
+    *pitch = track_harmonics(*state, /*main=*/true, main_magnitude, harmonics, own.tracker.scratch);
+    track_harmonics(*state, /*main=*/false, second_magnitude, own.tracker.harmonics, own.tracker.scratch);
+    std::copy_n(own.tracker.harmonics, kWindBins, wind.secondHarmonics);
     const bool voiced = note_voicing(*state, harmonics);
 
     find_main_region(*state, main_magnitude, second_magnitude, harmonics, own);
-    find_region(*state, wind.second, second_magnitude, main_magnitude, wind.second_harmonics, own);
+    find_region(*state, wind.second, second_magnitude, main_magnitude, wind.secondHarmonics, own);
     drop_regions_without_rumble(wind);
     trim_regions(wind, voiced, state->frames, own);
 

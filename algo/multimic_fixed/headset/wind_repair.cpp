@@ -13,8 +13,6 @@ using namespace mmhes;
 
 namespace {
 
-constexpr int kOneKhzBin = 32;
-constexpr int kTwoKhzBin = 64;
 constexpr int32_t kLeastRatioQ15 = q15(0.01);
 constexpr int32_t kMostHarmonicRatioQ15 = qn(4, 15);
 constexpr int32_t kCoherenceKeepQ15 = q15(0.96);
@@ -33,13 +31,14 @@ constexpr int32_t kCalmDbQ15 = db_q15(-20);
 // The second microphone replaces the lowest kHz for a while when it has the voice and the main one the wind.
 constexpr int kSubstitutionWindyBins = 15;
 constexpr int kSubstitutionHarmonicLead = 3;
-constexpr int kSubstitutionEvidence = 6;
+constexpr int kSubstitutionEvidence = 6;  // frames
+constexpr int kSubstitutionFall = -3;
 constexpr int16_t kSubstitutionFrames = 99;
 
 struct Work {
-    int32_t second_before[kWindBins];
-    int32_t main_after[kWindBins];
-    int32_t gains_q15[kWindBins];
+    int32_t secondBefore[kWindBins];
+    int32_t mainAfter[kWindBins];
+    int32_t gainsQ15[kWindBins];
     int32_t comfort[kWindBins / 2];
 };
 
@@ -47,17 +46,17 @@ struct Frame {
     MmhesWind& wind;
     int32_t* main;
     int32_t* second;
-    const int32_t* main_magnitude;
-    const int32_t* second_magnitude;
+    const int32_t* mainMagnitude;
+    const int32_t* secondMagnitude;
     const int16_t* harmonics;
-    int main_harmonic_bins;
-    int second_harmonic_bins;
+    int mainHarmonicBins;
+    int secondHarmonicBins;
 
-    bool harmonic(int k) const { return harmonics[k] != 0 || wind.second_harmonics[k] != 0; }
-    bool coherent(int k) const { return wind.coherence_q15[k] > kMmhesMostIncoherentQ15; }
+    bool harmonic(int k) const { return harmonics[k] != 0 || wind.secondHarmonics[k] != 0; }
+    bool coherent(int k) const { return wind.coherenceQ15[k] > kMmhesMostIncoherentQ15; }
     int32_t main_over_second_q15(int k) const
     {
-        return std::max(divide_q(main_magnitude[k], second_magnitude[k], 15), kLeastRatioQ15);
+        return std::max(divide_q(mainMagnitude[k], secondMagnitude[k], 15), kLeastRatioQ15);
     }
     // The second microphone's bin, no louder than the main one's.
     void take_from_second(int k, int32_t* to) const
@@ -76,7 +75,7 @@ void turn_down_second(const Frame& f)
 {
     for (int k = 0; k < kWindBins; ++k) {
         if (f.wind.second.region[k] != 0 && !f.harmonic(k) && !f.coherent(k) &&
-            f.second_magnitude[k] > f.main_magnitude[k]) {
+            f.secondMagnitude[k] > f.mainMagnitude[k]) {
             f.take_from_second(k, f.second);
         }
     }
@@ -84,34 +83,33 @@ void turn_down_second(const Frame& f)
 
 bool second_is_calmer(const Frame& f)
 {
-    const bool narrow = f.wind.second.windy_bins <= kNarrowWindBins;
+    const bool narrow = f.wind.second.windyBins <= kNarrowWindBins;
     int32_t main_sum = 0;
     int32_t second_sum = 0;
     for (int k = 0; k < kWindBins; ++k) {
         if (f.wind.second.region[k] != 0) {
             const bool repaired = narrow && !f.harmonic(k) && !f.coherent(k);
-            const int32_t second =
-                repaired ? std::min(f.main_magnitude[k], f.second_magnitude[k]) : f.second_magnitude[k];
-            main_sum = add32(main_sum, f.main_magnitude[k] >> kMmhesExponent);
+            const int32_t second = repaired ? std::min(f.mainMagnitude[k], f.secondMagnitude[k]) : f.secondMagnitude[k];
+            main_sum = add32(main_sum, f.mainMagnitude[k] >> kMmhesExponent);
             second_sum = add32(second_sum, second >> kMmhesExponent);
         }
     }
-    return f.wind.second.windy_bins < kCalmBins || second_sum < main_sum;
+    return f.wind.second.windyBins < kCalmBins || second_sum < main_sum;
 }
 
 bool main_is_dull(const Frame& f)
 {
     int64_t sum_q15 = 0;
-    for (int k = kTwoKhzBin; k < kWindBins; ++k) {
-        sum_q15 += divide_q(f.second_magnitude[k], f.main_magnitude[k], 15);
+    for (int k = kBinAt2kHz; k < kWindBins; ++k) {
+        sum_q15 += divide_q(f.secondMagnitude[k], f.mainMagnitude[k], 15);
     }
-    return sum_q15 >= kDullMainRatio * (kWindBins - kTwoKhzBin) * kOneQ15;
+    return sum_q15 >= kDullMainRatio * (kWindBins - kBinAt2kHz) * kOneQ15;
 }
 
 bool storm_at_main_alone(const Frame& f)
 {
-    return f.wind.main.windy_bins > kStormBins && f.wind.main.level_db_q15 > kStormDbQ15 &&
-           f.wind.second.level_db_q15 < kCalmDbQ15 && f.main_harmonic_bins == 0 && f.second_harmonic_bins == 0;
+    return f.wind.main.windyBins > kStormBins && f.wind.main.levelDbQ15 > kStormDbQ15 &&
+           f.wind.second.levelDbQ15 < kCalmDbQ15 && f.mainHarmonicBins == 0 && f.secondHarmonicBins == 0;
 }
 
 void repair_main_from_second(const Frame& f)
@@ -121,7 +119,7 @@ void repair_main_from_second(const Frame& f)
         if (f.wind.main.region[k] == 0 || f.harmonics[k] != 0) {
             continue;
         }
-        if (f.wind.second_harmonics[k] != 0) {
+        if (f.wind.secondHarmonics[k] != 0) {
             // The voice is weaker at the second microphone, so a harmonic may be raised.
             const int32_t ratio_q15 = f.main_over_second_q15(k);
             Frame::scale(k, f.second, ratio_q15 < kMostHarmonicRatioQ15 ? ratio_q15 : kOneQ15, f.main);
@@ -133,9 +131,9 @@ void repair_main_from_second(const Frame& f)
 
 void turn_down_main(const Frame& f)
 {
-    for (int k = 0; k < kTwoKhzBin; ++k) {
+    for (int k = 0; k < kBinAt2kHz; ++k) {
         if (f.wind.main.region[k] != 0 && !f.harmonic(k)) {
-            Frame::scale(k, f.main, f.wind.slow_coherence_q15[k], f.main);
+            Frame::scale(k, f.main, f.wind.slowCoherenceQ15[k], f.main);
         }
     }
 }
@@ -143,14 +141,14 @@ void turn_down_main(const Frame& f)
 void substitute_lowest_bins(const Frame& f, bool dull_main)
 {
     MmhesWind& wind = f.wind;
-    const bool wanted = !dull_main && wind.main.windy_bins > kSubstitutionWindyBins &&
-                        wind.second.windy_bins < kSubstitutionWindyBins &&
-                        f.main_harmonic_bins + kSubstitutionHarmonicLead < f.second_harmonic_bins;
-    count_by(wind.substitution_evidence, wanted ? 1 : -3);
-    count_by(wind.substitution_frames, wind.substitution_evidence >= kSubstitutionEvidence ? kSubstitutionFrames : -1,
+    const bool wanted = !dull_main && wind.main.windyBins > kSubstitutionWindyBins &&
+                        wind.second.windyBins < kSubstitutionWindyBins &&
+                        f.mainHarmonicBins + kSubstitutionHarmonicLead < f.secondHarmonicBins;
+    count_by(wind.substitutionEvidence, wanted ? 1 : kSubstitutionFall);
+    count_by(wind.substitutionFrames, wind.substitutionEvidence >= kSubstitutionEvidence ? kSubstitutionFrames : -1,
              kSubstitutionFrames);
-    if (wind.substitution_frames > 0) {
-        std::copy_n(f.second, 2 * kOneKhzBin, f.main);
+    if (wind.substitutionFrames > 0) {
+        std::copy_n(f.second, 2 * kBinAt1kHz, f.main);
     }
 }
 
@@ -169,11 +167,11 @@ void repair_main(const Frame& f)
 void fill_holes(MmhesWind& wind, const int32_t* before, const int32_t* after, int32_t* spectrum, int32_t* magnitude,
                 Work& work)
 {
-    AudioCommonVecvec2iLdivideQ(after, before, 15, kWindBins, work.gains_q15);
-    for (int32_t& gain_q15 : work.gains_q15) {
+    AudioCommonVecvec2iLdivideQ(after, before, 15, kWindBins, work.gainsQ15);
+    for (int32_t& gain_q15 : work.gainsQ15) {
         gain_q15 = std::max(gain_q15, kLeastRepairGainQ15);
     }
-    AudioMmhesWnrComfortNoise(&wind, spectrum, work.gains_q15, work.comfort);
+    AudioMmhesWnrComfortNoise(&wind, spectrum, work.gainsQ15, work.comfort);
     AudioCommonQuickAmplitude(spectrum, kWindBins, 0, magnitude);
 }
 
@@ -207,22 +205,22 @@ void AudioMmhesWnrPro(AudioMmhesState* state, AudioCommonState* /*common*/, int3
                          main_magnitude,
                          second_magnitude,
                          harmonics,
-                         flagged(harmonics, kWindBins),
-                         flagged(wind.second_harmonics, kWindBins)};
+                         count_flags(harmonics, 0, kWindBins),
+                         count_flags(wind.secondHarmonics, 0, kWindBins)};
 
-    std::copy_n(second_magnitude, kWindBins, own.second_before);
+    std::copy_n(second_magnitude, kWindBins, own.secondBefore);
     turn_down_second(frame);
     AudioCommonQuickAmplitude(second, state->bins + 1, 0, second_magnitude);
 
     for (int k = 0; k < kMmhesWindSmoothedBins; ++k) {
-        wind.slow_coherence_q15[k] =
-            static_cast<int16_t>(follow_q15(wind.slow_coherence_q15[k], wind.coherence_q15[k], kCoherenceKeepQ15));
+        wind.slowCoherenceQ15[k] =
+            static_cast<int16_t>(follow_q15(wind.slowCoherenceQ15[k], wind.coherenceQ15[k], kCoherenceKeepQ15));
     }
     if (wind.incoherent) {
         repair_main(frame);
     }
 
-    AudioCommonQuickAmplitude(main, kWindBins, 0, own.main_after);
-    fill_holes(wind, main_magnitude, own.main_after, main, main_magnitude, own);
-    fill_holes(wind, own.second_before, second_magnitude, second, second_magnitude, own);
+    AudioCommonQuickAmplitude(main, kWindBins, 0, own.mainAfter);
+    fill_holes(wind, main_magnitude, own.mainAfter, main, main_magnitude, own);
+    fill_holes(wind, own.secondBefore, second_magnitude, second, second_magnitude, own);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "algo/common/bit_fields.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/fixed_frame/table_tools.h"
 #include "algo/voice/eq/fir_design.h"
@@ -11,13 +12,26 @@ namespace {
 constexpr int kZeroDb = 16;  // its index in the table of gains
 constexpr int kResponseBits = 9;
 
-// A curve's six bytes as one little-endian number: bit 0 is the switch, then come three
-// gains of five bits in each 16-bit word.
-constexpr size_t kCurveBytes = 6;
+// A curve's six bytes: bit 0 is the switch, then come three gains of five bits in each 16-bit word.
+constexpr int kCurveBytes = 6;
 constexpr int kGainPlaces[kCalibrationBands] = {1, 6, 11, 16, 21, 26, 32, 37, 42};
 
+// The record's layout, for both directions: calls visit(field, place) for each field.
+template <typename Curves, typename Visit>
+void for_each_field(Curves& curves, Visit visit)
+{
+    int first_byte = 0;
+    for (auto& curve : curves) {
+        visit(curve.enable, {first_byte, 0, 1});
+        for (int band = 0; band < kCalibrationBands; ++band) {
+            visit(curve.bandGainBy2Db[band], {first_byte + kGainPlaces[band] / 8, kGainPlaces[band] % 8, 5});
+        }
+        first_byte += kCurveBytes;
+    }
+}
+
 struct DesignWork {
-    int32_t roots_q24[516];
+    int32_t rootsQ24[516];
     int32_t transforms[2 * 1024 + 4];
 };
 
@@ -29,12 +43,12 @@ int32_t bins_at(int32_t rate)
 void design(int16_t* response, const AudioCalibrationCurve& curve, int32_t rate, DesignWork& work)
 {
     const auto& edges = G_AUDIO_COMMON_MICCALIBSBIN_TAB;
-    std::fill_n(work.roots_q24, edges[1], G_AUDIO_COMMON_MICALIBLINEARGAIN_TABLE[kZeroDb]);
+    std::fill_n(work.rootsQ24, edges[1], G_AUDIO_COMMON_MICALIBLINEARGAIN_TABLE[kZeroDb]);
     for (size_t band = 0; band < kCalibrationBands; ++band) {
-        std::fill(work.roots_q24 + edges[band + 1], work.roots_q24 + edges[band + 2],
-                  G_AUDIO_COMMON_MICALIBLINEARGAIN_TABLE[static_cast<size_t>(kZeroDb + curve.bandGain[band])]);
+        std::fill(work.rootsQ24 + edges[band + 1], work.rootsQ24 + edges[band + 2],
+                  G_AUDIO_COMMON_MICALIBLINEARGAIN_TABLE[static_cast<size_t>(kZeroDb + curve.bandGainBy2Db[band])]);
     }
-    Zelvo_DEQ_Init_Coe_FFT_common(response, work.roots_q24, rate, kResponseBits, 0, work.transforms);
+    Zelvo_DEQ_Init_Coe_FFT_common(response, work.rootsQ24, rate, kResponseBits, 0, work.transforms);
 }
 
 }  // namespace
@@ -47,32 +61,16 @@ constexpr std::array<int16_t, 11> G_AUDIO_COMMON_MICCALIBSBIN_TAB = {0, 64, 80, 
 AudioCalibrationCurves unpack_calibration(const AudioCalibrationParams& packed)
 {
     AudioCalibrationCurves curves = {};
-    for (size_t mic = 0; mic < curves.size(); ++mic) {
-        uint64_t bits = 0;
-        for (size_t i = 0; i < kCurveBytes; ++i) {
-            bits |= uint64_t{packed.bytes[mic * kCurveBytes + i]} << (8 * i);
-        }
-        curves[mic].enable = bits & 1;
-        for (int band = 0; band < kCalibrationBands; ++band) {
-            const auto field = static_cast<int>((bits >> kGainPlaces[band]) & 31);
-            curves[mic].bandGain[band] = static_cast<int8_t>(field < 16 ? field : field - 32);
-        }
-    }
+    for_each_field(curves, [&]<typename Field>(Field& field, bit_field::Place place) {
+        field = bit_field::read<Field>(packed.bytes, place);
+    });
     return curves;
 }
 
 AudioCalibrationParams pack_calibration(const AudioCalibrationCurves& curves)
 {
     AudioCalibrationParams packed = {};
-    for (size_t mic = 0; mic < curves.size(); ++mic) {
-        uint64_t bits = curves[mic].enable & 1u;
-        for (int band = 0; band < kCalibrationBands; ++band) {
-            bits |= static_cast<uint64_t>(curves[mic].bandGain[band] & 31) << kGainPlaces[band];
-        }
-        for (size_t i = 0; i < kCurveBytes; ++i) {
-            packed.bytes[mic * kCurveBytes + i] = static_cast<uint8_t>(bits >> (8 * i));
-        }
-    }
+    for_each_field(curves, [&](int field, bit_field::Place place) { bit_field::write(packed.bytes, place, field); });
     return packed;
 }
 

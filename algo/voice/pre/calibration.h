@@ -12,9 +12,9 @@ constexpr int kCalibrationBands = 9;
 
 // AudioCalibrationParams holds two of these, for slots 1 and 2, in three little-endian words each.
 struct AudioCalibrationCurve {
-    uint8_t enable;
-    // Steps of 2 dB, -16 ... 15. The bands end at 2.5, 3, 3.5, 4, 5, 6, 7, 8 and 16 kHz.
-    int8_t bandGain[kCalibrationBands];
+    uint8_t enable;  // 0, 1
+    // -16 ... 15. The bands end at 2.5, 3, 3.5, 4, 5, 6, 7, 8 and 16 kHz.
+    int8_t bandGainBy2Db[kCalibrationBands];
 };
 using AudioCalibrationCurves = std::array<AudioCalibrationCurve, 2>;
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "algo/common/counters.h"
 #include "algo/fixed_frame/analysis.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/voice/pre/calibration.h"
@@ -66,7 +67,7 @@ void count_status_changes(AudioVoiceState& state, const AudioMaintainTrace& trac
     const int32_t code = static_cast<int8_t>(trace.mcSwitchBits) * 256 + static_cast<int8_t>(trace.mcBlockedBits);
     if (code != state.micStatusCode) {
         state.micStatusCode = code;
-        state.micStatusChanges = fix::add32(state.micStatusChanges, 1);
+        count_up(state.micStatusChanges);
     }
 }
 

@@ -255,9 +255,9 @@ TEST(Calibration, StoredBlockIsDecoded)
     const AudioCalibrationParams block = {{0xE1, 0xFB, 0x41, 0x0C, 0xA4, 0x18, 0x02, 0, 0, 0, 0, 0x78}};
     const AudioCalibrationCurves curves = unpack_calibration(block);
     EXPECT_EQ(curves[0].enable, 1);
-    EXPECT_THAT(curves[0].bandGain, ElementsAre(-16, 15, -1, 1, 2, 3, 4, 5, 6));
+    EXPECT_THAT(curves[0].bandGainBy2Db, ElementsAre(-16, 15, -1, 1, 2, 3, 4, 5, 6));
     EXPECT_EQ(curves[1].enable, 0);
-    EXPECT_THAT(curves[1].bandGain, ElementsAre(1, 0, 0, 0, 0, 0, 0, 0, -2));
+    EXPECT_THAT(curves[1].bandGainBy2Db, ElementsAre(1, 0, 0, 0, 0, 0, 0, 0, -2));
     EXPECT_THAT(pack_calibration(curves).bytes, ElementsAreArray(block.bytes));
     EXPECT_EQ(G_AUDIO_COMMON_MICALIBLINEARGAIN_TABLE.front(), 2659010);
     EXPECT_EQ(G_AUDIO_COMMON_MICALIBLINEARGAIN_TABLE.back(), 94345219);

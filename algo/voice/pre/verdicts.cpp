@@ -2,13 +2,14 @@
 
 #include <algorithm>
 
+#include "algo/common/counters.h"
 #include "algo/fixed_frame/frame_ops.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/voice/voice_state.h"
 
 namespace {
 
-constexpr int kLargestCount = 32768;
+constexpr int kMostEvidenceFrames = 32768;
 constexpr int kFramesPerBlockCount = 15;
 // At the ear the main microphone is the louder one. Below the second by this, plus the
 // parameter's margin, it counts twice; by the smaller amount, plus half the margin, once.
@@ -48,11 +49,6 @@ void silence_slot(const AudioCommonState& common, AudioCommonMicSlot& slot)
     for_each_signal(common, slot, slot, [](auto* values, auto*, int n) { std::fill_n(values, n, 0); });
 }
 
-uint16_t count_up(uint16_t count, int by)
-{
-    return static_cast<uint16_t>(std::min(count + by, kLargestCount));
-}
-
 void mark_unusable_slots(AudioCommonState& common, const AudioMcState& mc)
 {
     for (int position = 0; position < kCommonMaxMics; ++position) {
@@ -68,8 +64,12 @@ bool main_mic_stays_deaf(AudioCommonState& common)
 {
     const bool deaf = common.micLvl1 < common.micThrLow && common.micLvl2 > common.micThrHigh &&
                       int64_t{common.micLvl2} - common.micLvl1 > common.micDiffThr;
-    common.micBlockCounter = deaf ? count_up(common.micBlockCounter, 1) : uint16_t{0};
-    return deaf && common.micBlockCounter > common.param.micBlockCount;
+    if (!deaf) {
+        common.micBlockCounter = 0;
+        return false;
+    }
+    count_up(common.micBlockCounter, kMostEvidenceFrames);
+    return common.micBlockCounter > common.param.micBlockCount;
 }
 
 // To be asked while only the near end talks.
@@ -78,9 +78,10 @@ bool main_mic_stays_quieter(AudioCommonState& common)
     const int64_t below_db_q15 = int64_t{common.micLvl2} - common.micLvl1;
     const int32_t margin_db_q15 = common.param.hsBlockMargin * fix::db_q15(1);
     if (below_db_q15 > kFarBelowDbQ15 + margin_db_q15) {
-        common.hsBlockCounter = count_up(common.hsBlockCounter, 2);
+        count_up(common.hsBlockCounter, kMostEvidenceFrames);
+        count_up(common.hsBlockCounter, kMostEvidenceFrames);
     } else if (below_db_q15 > kBelowDbQ15 + margin_db_q15 / 2) {
-        common.hsBlockCounter = count_up(common.hsBlockCounter, 1);
+        count_up(common.hsBlockCounter, kMostEvidenceFrames);
     } else if (below_db_q15 <= 0) {
         common.hsBlockCounter = 0;
     }
