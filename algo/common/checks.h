@@ -22,6 +22,12 @@ constexpr bool known_rate(int64_t rate)
     return rate == 16000 || rate == 48000;
 }
 
+// And the lengths of their transforms.
+constexpr bool known_fft_length(int64_t points)
+{
+    return points == 512 || points == 1024;
+}
+
 // A state has room for eight channels.
 constexpr bool bad_channel_count(int32_t channels)
 {

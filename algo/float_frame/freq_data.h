@@ -28,6 +28,13 @@ struct VqeFreqData {
     float* gains[kMaxBands];  // for each bin, from the noise reducer
     float* referenceFrame;    // the first reference of the frame, lowest band
     void* reserved[2];
+
+    int bands() const { return bandMode == 1 ? kMaxBands : 1; }
+    // set: 0 for set A, 1 for set B.
+    float* spectrum(uint32_t set, int channel, int band) const
+    {
+        return entries[(set == 0 ? kSetA : kSetB) + channel][band];
+    }
 };
 static_assert(sizeof(VqeFreqData) == 632);
 static_assert(offsetof(VqeFreqData, bandMode) == 576);

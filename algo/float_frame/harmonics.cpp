@@ -22,11 +22,13 @@ int lag_count(const AudioVoiceHarmState& state)
     return state.maxLag - state.minLag + 1;
 }
 
+// The table's steps are fifths of the spread that a cepstral value has in noise, from four
+// spreads below 0 upwards.
 void rate_lags(const AudioVoiceHarmState& state, const float* cepstrum, float* probability)
 {
     const float* const values = cepstrum + state.minLag - 1;
     const int lags = lag_count(state);
-    for (int j = 0; j < lags; j++) {
+    for (int j = 0; j < lags; ++j) {
         const float step = (values[j] / harmonic_tables::kCepstrumSpread[j] * 0.5f + 2.0f) / 0.1f + 1.0f;
         const int entry = std::clamp(fix::to_int32(step + 0.5f), 1, kProbabilitySteps);
         probability[j] = harmonic_tables::kPitchProbability[entry - 1];
@@ -36,7 +38,7 @@ void rate_lags(const AudioVoiceHarmState& state, const float* cepstrum, float* p
 bool any_marked(const int8_t* mask, int begin, int end)
 {
     int8_t any = 0;
-    for (int k = begin; k < end; k++) {
+    for (int k = begin; k < end; ++k) {
         any |= mask[k];
     }
     return any != 0;
@@ -54,7 +56,7 @@ bool is_plausible_voice(const AudioVoiceHarmState& state, int index)
 void real_cepstrum(const float* power, float offset, float* cepstrum, AudioVqeVoiceFloatFftCfg& fft, float* fft_work)
 {
     const int points = static_cast<int>(fft.n);
-    for (int k = 0; k < points / 2; k++) {
+    for (int k = 0; k < points / 2; ++k) {
         cepstrum[2 * k] = approx::log(power[k] + offset);
         cepstrum[2 * k + 1] = 0.0f;
     }
@@ -62,7 +64,7 @@ void real_cepstrum(const float* power, float offset, float* cepstrum, AudioVqeVo
     cepstrum[points + 1] = 0.0f;
     CarAudioVqeVoiceFloatFftC2rFloat32Neon(cepstrum, cepstrum, &fft, fft_work);
     const float scale = 1.0f / static_cast<float>(points);
-    for (int q = 0; q < points; q++) {
+    for (int q = 0; q < points; ++q) {
         cepstrum[q] *= scale;
     }
 }
@@ -124,7 +126,7 @@ void AudioVoiceHarmPitchFirstOrderupdate(AudioVoiceHarmState* state, float* spre
     const int last = lag_count(*state) - 1;
     float best = 0.0f;
     int best_index = 0;
-    for (int j = 0; j <= last; j++) {
+    for (int j = 0; j <= last; ++j) {
         // The lag below is judged already, so presence moves upwards only.
         const float before = state->lagState[j];
         float& below = spread[std::max(j - 1, 0)];
@@ -172,12 +174,12 @@ void AudioVoiceHarmonicsCalDiff(const AudioVoiceHarmState* state, int16_t lag, i
         const float halves_per_bin = quefrency / state->analysedBins;
         const float bins_per_half = state->analysedBins / quefrency;
         const int first_bin = fix::to_int32(bins_per_half + std::copysign(0.5f, bins_per_half));
-        for (int k = 0; k < count; k++) {
+        for (int k = 0; k < count; ++k) {
             const int32_t half = fix::to_int32(static_cast<float>(k) * halves_per_bin - 1.5f);
             test.comb[k] = static_cast<int8_t>(~half & (k >= first_bin ? 1 : 0));
         }
     }
-    for (int k = 0; k + 1 < count; k++) {
+    for (int k = 0; k + 1 < count; ++k) {
         test.edges[k] = static_cast<int8_t>(test.comb[k + 1] - test.comb[k]);
     }
     test.edges[count - 1] = static_cast<int8_t>(-test.comb[count - 1]);
@@ -192,7 +194,7 @@ void AudioVoiceHarmonicSumpuvCal(const float* power, void* work, int16_t count)
     int falls = 0;
     float sum = power[0];
     test.runningSum[0] = sum;
-    for (int16_t k = 1; k < count; k++) {
+    for (int16_t k = 1; k < count; ++k) {
         sum += power[k];
         test.runningSum[k] = sum;
         if (test.edges[k] > 0) {
@@ -205,14 +207,14 @@ void AudioVoiceHarmonicSumpuvCal(const float* power, void* work, int16_t count)
     }
     test.runningSum[count] = sum;
 
-    for (int t = 0; t < falls; t++) {
+    for (int t = 0; t < falls; ++t) {
         test.toothMean[t] =
             (test.fallSum[t] - test.riseSum[t]) / static_cast<float>(test.fallPosition[t] - test.risePosition[t]);
     }
     test.risePosition[rises] = count;
     test.riseSum[rises++] = sum;
     test.valleyMean[0] = (test.riseSum[0] - power[0]) / test.risePosition[0];
-    for (int v = 1; v < rises; v++) {
+    for (int v = 1; v < rises; ++v) {
         test.valleyMean[v] = (test.riseSum[v] - test.fallSum[v - 1]) /
                              static_cast<float>(test.risePosition[v] - test.fallPosition[v - 1]);
     }
@@ -226,15 +228,15 @@ void AudioVoiceHarmonicsBinCheck(const void* work, int16_t count, int8_t* mask, 
     // Teeth are counted from 1 here, so that the first and the last have neighbours.
     int8_t stands_out[516] = {};
     int8_t confirmed[516] = {};
-    for (int t = 0; t < test.toothCount; t++) {
+    for (int t = 0; t < test.toothCount; ++t) {
         const float valley = t + 1 < test.valleyCount ? std::max(test.valleyMean[t], test.valleyMean[t + 1]) : 0.0f;
         stands_out[t + 1] = test.toothMean[t] > threshold * valley ? 1 : 0;
     }
-    for (int t = 1; t <= test.toothCount; t++) {
+    for (int t = 1; t <= test.toothCount; ++t) {
         confirmed[t] = stands_out[t] & (stands_out[t - 1] | stands_out[t + 1]);
     }
     int tooth = 0;
-    for (int k = 0; k < count; k++) {
+    for (int k = 0; k < count; ++k) {
         tooth += test.edges[k] > 0 ? 1 : 0;
         mask[k] = test.comb[k] & confirmed[std::max(tooth, 1)];
     }

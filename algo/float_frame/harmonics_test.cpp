@@ -14,7 +14,7 @@ struct Tracker {
 
     void track(const std::vector<float>& power, int frames)
     {
-        for (int frame = 0; frame < frames; frame++) {
+        for (int frame = 0; frame < frames; ++frame) {
             AudioVoiceHarmonicsTrack(state.get(), power.data(), work.data(), 3.0f);
         }
     }
@@ -31,7 +31,7 @@ struct Tracker {
 std::vector<float> voiced(int fft_length, double pitch_hz)
 {
     std::vector<float> power(fft_length / 4);
-    for (size_t k = 0; k < power.size(); k++) {
+    for (size_t k = 0; k < power.size(); ++k) {
         const double hz = std::max(16000.0 * static_cast<double>(k) / fft_length, pitch_hz / 2);
         power[k] = static_cast<float>(1e6 * std::exp(3 * std::cos(2 * M_PI * hz / pitch_hz)));
     }
@@ -46,7 +46,7 @@ TEST(Harmonics, FollowsAPitchAndMarksItsHarmonics)
             tracker.track(voiced(fft, pitch_hz), 8);
             EXPECT_EQ(tracker.state->lag, 8000 / pitch_hz + 1);
             EXPECT_GT(tracker.state->peak, 0.9f);
-            for (int harmonic = 1; harmonic < 12; harmonic++) {
+            for (int harmonic = 1; harmonic < 12; ++harmonic) {
                 const double bins = pitch_hz * fft / 16000;
                 EXPECT_EQ(tracker.state->harmonicMask[std::lround(harmonic * bins)], 1) << harmonic;
                 EXPECT_EQ(tracker.state->harmonicMask[std::lround((harmonic + 0.5) * bins)], 0) << harmonic;

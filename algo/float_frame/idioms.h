@@ -1,11 +1,11 @@
 // What the float modules write again and again: bins of a spectrum, limits and averages.
 //
 // A spectrum is a row of floats, real and imaginary parts interleaved. These functions
-// choose but never branch, so that loops over bins become vector code. A bin's power is
-// not here: one family fuses its sum and the others don't, and the two round differently.
+// choose but never branch, so that loops over bins become vector code.
 #pragma once
 
 #include <cmath>
+#include <cstdint>
 
 namespace float_frame {
 
@@ -42,6 +42,12 @@ inline Bin operator*(float factor, Bin a)
 inline Bin times_conjugate(Bin a, Bin b)
 {
     return {std::fma(a.re, b.re, a.im * b.im), std::fma(a.im, b.re, -(a.re * b.im))};
+}
+
+// The echo canceller of aec_float fuses this sum, which rounds differently, and keeps its own.
+inline float bin_power(const float* spectrum, int k)
+{
+    return spectrum[2 * k] * spectrum[2 * k] + spectrum[2 * k + 1] * spectrum[2 * k + 1];
 }
 
 // out[k] = gains[k] · in[k]; `out` may be `in`.
@@ -100,6 +106,16 @@ struct Pace {
 inline float tracked(float tracker, float level, Pace pace)
 {
     return blended(tracker, level, level > tracker ? pace.rising : pace.falling);
+}
+
+// ---- Frames ----
+
+// For the number of a frame, from 1. When it is full it goes on behind every start-up.
+inline void count_frame(int32_t& frame)
+{
+    constexpr int32_t kLastFrame = 0x7FFFFFFE;
+    constexpr int32_t kFrameAfterLast = 1000;
+    frame = frame < kLastFrame ? frame + 1 : kFrameAfterLast;
 }
 
 }  // namespace float_frame

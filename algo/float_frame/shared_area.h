@@ -11,17 +11,17 @@ struct VqeSharedFloatArea {
     float maskRe[514];  // and its complex form
     float maskIm[514];
     float dereverbSpectrum[1028];  // bins 0 to FFT/2, interleaved
-    float multimicWork[514];
-    uint32_t useDereverb;  // 1: gains are applied to dereverbSpectrum
-    uint32_t useSetB;      // 1: the second spectra are the ones to clean
-    uint32_t noHarmonics;
-    float highGainMean;
-    float highBinMinimum;
-    float noiseLevel;
-    uint32_t musicHold;
-    float musicProbability;  // 0 .. 1
-    uint32_t bandIndex;
-    uint32_t musicDetected;  // 1: musicProbability belongs to this frame
+    float multimicWork[514];       // the reducer clears it; nobody reads it
+    uint32_t useDereverb;          // 1: gains are applied to dereverbSpectrum
+    uint32_t useSetB;              // 1: the second spectra are the ones to clean
+    uint32_t noHarmonics;          // 1: none below 2 kHz, so the upper bands may learn their noise
+    float highGainMean;            // from 7 to 8 kHz; for diagnosis, like the next two
+    float highBinMinimum;          // the least part of a bin from 3 to 4 kHz so far
+    float noiseLevel;              // mean bin power / 10000, while the music detector runs
+    uint32_t musicHold;            // frames for which the reducer stays gentle
+    float musicProbability;        // 0 .. 1
+    uint32_t bandIndex;            // that the reducer works on, 0 .. 2
+    uint32_t musicDetected;        // 1: musicProbability belongs to this frame
     uint32_t reserved;
 };
 static_assert(sizeof(VqeSharedFloatArea) == 12380);

@@ -59,7 +59,7 @@ double tail_db(const Signal& sound, const Signal& talker)
 {
     Signal tail;
     size_t silent = 0;
-    for (size_t i = talker.size() / 2; i < talker.size(); i++) {
+    for (size_t i = talker.size() / 2; i < talker.size(); ++i) {
         silent = talker[i] == 0 ? silent + 1 : 0;
         if (silent > 1600) {
             tail.push_back(sound[i]);
@@ -105,7 +105,7 @@ TEST(NetworksInACall, LeaveTheSoundAloneWithTheNeutralWeights)
             played[on] = call.receive(talker);
         }
         EXPECT_GT(level_db(sent[1]), -30);
-        for (size_t i = 0; i < sent[0].size(); i++) {
+        for (size_t i = 0; i < sent[0].size(); ++i) {
             ASSERT_NEAR(sent[1][i], sent[0][i], 1);
         }
         EXPECT_EQ(played[1], played[0]);

@@ -35,7 +35,7 @@ inline Frames frames_of(const signals::Signal& signal, int fft_length)
     Frames frames;
     for (size_t at = 0; at + length <= signal.size(); at += hop_of(fft_length)) {
         Spectrum& spectrum = frames.emplace_back(fft_length + 2);
-        for (size_t i = 0; i < length; i++) {
+        for (size_t i = 0; i < length; ++i) {
             spectrum[i] = window[i] * signal[at + i];
         }
         AudioVqeVoiceFloatFftR2cFloat32Neon(spectrum.data(), spectrum.data(), &fft, nullptr);
@@ -47,7 +47,7 @@ inline Frames frames_of(const signals::Signal& signal, int fft_length)
 inline Spectrum flat_spectrum(int fft_length, float value)
 {
     Spectrum spectrum(fft_length + 2);
-    for (int k = 0; k <= fft_length / 2; k++) {
+    for (int k = 0; k <= fft_length / 2; ++k) {
         spectrum[2 * k] = value;
     }
     return spectrum;
@@ -64,8 +64,8 @@ double gain_db(const Frames& in, const Frames& out, Choice counts)
 {
     double before = 0;
     double after = 0;
-    for (size_t frame = 0; frame < in.size(); frame++) {
-        for (size_t bin = 0; counts(frame) && bin < in[frame].size() / 2; bin++) {
+    for (size_t frame = 0; frame < in.size(); ++frame) {
+        for (size_t bin = 0; counts(frame) && bin < in[frame].size() / 2; ++bin) {
             before += power_of(in[frame], bin);
             after += power_of(out[frame], bin);
         }

@@ -115,7 +115,7 @@ TEST(VqeInit, RefusesWhatABlobMayNotSay)
          [](Blob& b) {
              b.set(&ParamBlob::uplinkEnable, kUpMusicDetection).set(&ParamBlob::music, {31, kMusicBeforeNr});
          },
-         chain_code(kMusicWeightsNull, kMusicOffset)},
+         chain_code(kMusicNoWeights, kMusicOffset)},
         {"beamformer without a table", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpBeamformer); },
          chain_code(kBeamformNoSteering, kBeamformerOffset)},
         {"neural noise reducer without weights", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpNeuralNr); },

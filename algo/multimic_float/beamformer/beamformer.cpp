@@ -6,6 +6,7 @@
 
 #include "algo/common/checks.h"
 #include "algo/common/fixed/fixmath.h"
+#include "algo/common/rules.h"
 #include "algo/multimic_float/beamformer/state.h"
 
 using namespace mic_array;
@@ -14,6 +15,7 @@ namespace {
 
 constexpr int kWidestSpacingMm = 200;
 constexpr float kFirstUncertainty = 0.1f;
+constexpr int16_t kDirectionMode = 1;  // the finder has no other
 
 bool guards_hold(const BeamformState& state)
 {
@@ -33,22 +35,22 @@ int32_t check_spectra(const BeamformState& state, float* const* spectra)
 int32_t check_frame(const BeamformState* state, float* const* spectra, const float* weights, int32_t output_mode,
                     const float* scratch)
 {
-    if (const int32_t error = pointer_code(state, kBeamformApplyNoState, kBeamformApplyStateMisaligned)) {
+    if (const int32_t error = pointer_code(state, kBeamformApplyNoState, kBeamformApplyStateMisaligned); error != 0) {
         return error;
     }
     if (!guards_hold(*state)) {
         return kBeamformGuardBroken;
     }
-    if (const int32_t error = check_spectra(*state, spectra)) {
+    if (const int32_t error = check_spectra(*state, spectra); error != 0) {
         return error;
     }
-    if (const int32_t error = pointer_code(weights, kBeamformNoWeights, kBeamformWeightsMisaligned)) {
+    if (const int32_t error = pointer_code(weights, kBeamformNoWeights, kBeamformWeightsMisaligned); error != 0) {
         return error;
     }
     if (output_mode < kBeamformCentre || output_mode > kBeamformAllBeams) {
         return kBeamformUnknownOutput;
     }
-    if (const int32_t error = pointer_code(scratch, kBeamformNoScratch, kBeamformScratchMisaligned)) {
+    if (const int32_t error = pointer_code(scratch, kBeamformNoScratch, kBeamformScratchMisaligned); error != 0) {
         return error;
     }
     return state->phase == kReady ? 0 : kBeamformApplyWithoutParams;
@@ -85,7 +87,7 @@ extern "C" {
 
 int32_t AudioBeamformGetSize(uint32_t* size)
 {
-    if (const int32_t error = pointer_code(size, kBeamformNoSize, kBeamformSizeMisaligned, 4)) {
+    if (const int32_t error = pointer_code(size, kBeamformNoSize, kBeamformSizeMisaligned, 4); error != 0) {
         return error;
     }
     *size = kBeamformStateBytes;
@@ -94,16 +96,16 @@ int32_t AudioBeamformGetSize(uint32_t* size)
 
 int32_t AudioBeamformInit(BeamformState* state, int32_t fft_length)
 {
-    if (const int32_t error = pointer_code(state, kBeamformInitNoState, kBeamformInitStateMisaligned)) {
+    if (const int32_t error = pointer_code(state, kBeamformInitNoState, kBeamformInitStateMisaligned); error != 0) {
         return error;
     }
-    if (fft_length != 512 && fft_length != 1024) {
+    if (!known_fft_length(fft_length)) {
         return kBeamformUnknownFftLength;
     }
     std::memset(state, 0, sizeof(*state));
     state->bins = static_cast<int16_t>(fft_length / 2);
     state->fftLength = static_cast<int16_t>(fft_length);
-    state->sectorTo = 2 * kBroadside;
+    state->sectorToDeg = 2 * kBroadside;
     for (int side = 0; side < 2; ++side) {
         std::ranges::fill(state->blocking[side].uncertainty, kFirstUncertainty);
         std::ranges::fill(state->cancelling[side].uncertainty, kFirstUncertainty);
@@ -119,19 +121,11 @@ int32_t AudioBeamformCheckParams(const BeamformParams* params)
     if (params == nullptr) {
         return kBeamformSetNoParams;
     }
-    if (params->micCount != 4 && params->micCount != 6) {
-        return kBeamformBadMicCount;
-    }
-    if (params->spacingMm > kWidestSpacingMm) {
-        return kBeamformSpacingOutOfRange;
-    }
-    if (params->sectorA > kBroadside) {
-        return kBeamformSectorAOutOfRange;
-    }
-    if (params->sectorB > kBroadside) {
-        return kBeamformSectorBOutOfRange;
-    }
-    return params->sidelobeCanceller > 1 ? kBeamformSwitchOutOfRange : 0;
+    return first_failure({{!known_mic_count(params->micCount), kBeamformBadMicCount},
+                          {params->spacingMm > kWidestSpacingMm, kBeamformSpacingOutOfRange},
+                          {params->sectorBelowDeg > kBroadside, kBeamformSectorBelowOutOfRange},
+                          {params->sectorAboveDeg > kBroadside, kBeamformSectorAboveOutOfRange},
+                          {params->sidelobeCanceller > 1, kBeamformSwitchOutOfRange}});
 }
 
 int32_t AudioBeamformSetParams(BeamformState* state, const BeamformParams* params, const float* steering)
@@ -146,17 +140,18 @@ int32_t AudioBeamformSetParams(BeamformState* state, const BeamformParams* param
     if (state->phase != kInitialised && state->phase != kReady) {
         return kBeamformNotInitialised;
     }
-    if (const int32_t error = AudioBeamformCheckParams(params)) {
+    if (const int32_t error = AudioBeamformCheckParams(params); error != 0) {
         return error;
     }
     state->micCount = static_cast<int16_t>(params->micCount);
     state->spacingM = params->spacingMm / 1000.0f;
-    state->sectorFrom = static_cast<float>(kBroadside - params->sectorA);
-    state->sectorTo = static_cast<float>(kBroadside + params->sectorB);
+    state->sectorFromDeg = static_cast<float>(kBroadside - params->sectorBelowDeg);
+    state->sectorToDeg = static_cast<float>(kBroadside + params->sectorAboveDeg);
     state->cancellerOn = params->sidelobeCanceller;
     copy_steering(*state, steering);
-    if (const int32_t error =
-            Zelvo_QEL_TV_DOA_Init(&state->direction, state->micCount, 1, state->fftLength, state->spacingM)) {
+    if (const int32_t error = Zelvo_QEL_TV_DOA_Init(&state->direction, state->micCount, kDirectionMode,
+                                                    state->fftLength, state->spacingM);
+        error != 0) {
         return error;
     }
     state->phase = kReady;
@@ -165,10 +160,10 @@ int32_t AudioBeamformSetParams(BeamformState* state, const BeamformParams* param
 
 int32_t AudioBeamformGetParams(const BeamformState* state, BeamformParams* params)
 {
-    if (const int32_t error = pointer_code(state, kBeamformGetNoState, kBeamformGetStateMisaligned)) {
+    if (const int32_t error = pointer_code(state, kBeamformGetNoState, kBeamformGetStateMisaligned); error != 0) {
         return error;
     }
-    if (const int32_t error = pointer_code(params, kBeamformGetNoParams, kBeamformGetParamsMisaligned)) {
+    if (const int32_t error = pointer_code(params, kBeamformGetNoParams, kBeamformGetParamsMisaligned); error != 0) {
         return error;
     }
     if (state->phase != kReady) {
@@ -176,21 +171,21 @@ int32_t AudioBeamformGetParams(const BeamformState* state, BeamformParams* param
     }
     params->micCount = static_cast<uint16_t>(state->micCount);
     params->spacingMm = static_cast<uint16_t>(fix::to_int32(state->spacingM * 1000.0f));
-    params->sectorA = static_cast<uint16_t>(fix::to_int32(kBroadside - state->sectorFrom));
-    params->sectorB = static_cast<uint16_t>(fix::to_int32(state->sectorTo - kBroadside));
+    params->sectorBelowDeg = static_cast<uint16_t>(fix::to_int32(kBroadside - state->sectorFromDeg));
+    params->sectorAboveDeg = static_cast<uint16_t>(fix::to_int32(state->sectorToDeg - kBroadside));
     return 0;
 }
 
 int32_t AudioBeamformApply(BeamformState* state, float* const* spectra, float* weights, int32_t output_mode,
                            float* scratch)
 {
-    if (const int32_t error = check_frame(state, spectra, weights, output_mode, scratch)) {
+    if (const int32_t error = check_frame(state, spectra, weights, output_mode, scratch); error != 0) {
         return error;
     }
     BeamformWork& work = *reinterpret_cast<BeamformWork*>(scratch);
     const float angle = Zelvo_BF_Process(state, spectra, &work);
     if (state->cancellerOn == 1) {
-        const bool in_sector = state->sectorFrom < angle && angle < state->sectorTo;
+        const bool in_sector = state->sectorFromDeg < angle && angle < state->sectorToDeg;
         Zelvo_BF_GSC(state, work.beams, weights, in_sector, &work.canceller);
         std::copy_n(state->cancelled, state->fftLength, work.beams[kCentre]);
     }

@@ -20,8 +20,8 @@ struct BeamformState;
 struct __attribute__((packed)) BeamformParams {
     uint16_t micCount;          // 4, 6
     uint16_t spacingMm;         // 0 .. 200; directions are only found well in arrays up to 0.21 m long
-    uint16_t sectorA;           // 0 .. 90: degrees by which the talker's sector reaches towards 0
-    uint16_t sectorB;           // 0 .. 90: and towards 180
+    uint16_t sectorBelowDeg;    // 0 .. 90: degrees by which the talker's sector reaches towards 0
+    uint16_t sectorAboveDeg;    // 0 .. 90: and towards 180
     uint8_t sidelobeCanceller;  // 0, 1
 };
 static_assert(sizeof(BeamformParams) == 9);
@@ -55,8 +55,8 @@ enum BeamformCode : int32_t {
     kBeamformNotInitialised = -16,
     kBeamformBadMicCount = -17,
     kBeamformSpacingOutOfRange = -18,
-    kBeamformSectorAOutOfRange = -19,
-    kBeamformSectorBOutOfRange = -20,
+    kBeamformSectorBelowOutOfRange = -19,
+    kBeamformSectorAboveOutOfRange = -20,
     kBeamformSwitchOutOfRange = -21,
 
     kBeamformGetNoState = -30,

@@ -153,12 +153,13 @@ TEST(Beamformer, ReturnsItsParametersAndKeepsThemAfterARefusal)
     }
     EXPECT_EQ(beamformer.set({5, 201, 30, 30, 0}, table), kBeamformBadMicCount);
     EXPECT_EQ(beamformer.set({4, 201, 91, 30, 0}, table), kBeamformSpacingOutOfRange);
-    EXPECT_EQ(beamformer.set({4, 35, 0xFFFF, 91, 0}, table), kBeamformSectorAOutOfRange);
-    EXPECT_EQ(beamformer.set({4, 35, 30, 91, 2}, table), kBeamformSectorBOutOfRange);
+    EXPECT_EQ(beamformer.set({4, 35, 0xFFFF, 91, 0}, table), kBeamformSectorBelowOutOfRange);
+    EXPECT_EQ(beamformer.set({4, 35, 30, 91, 2}, table), kBeamformSectorAboveOutOfRange);
     EXPECT_EQ(beamformer.set({4, 35, 30, 30, 2}, table), kBeamformSwitchOutOfRange);
     EXPECT_EQ(beamformer.set({4, 35, 30, 30, 0}, {}), kBeamformNoSteering);
     ASSERT_EQ(AudioBeamformGetParams(beamformer.state(), &read), 0);
-    EXPECT_THAT((std::array{+read.micCount, +read.sectorA, +read.sectorB}), testing::ElementsAre(6, 90, 45));
+    EXPECT_THAT((std::array{+read.micCount, +read.sectorBelowDeg, +read.sectorAboveDeg}),
+                testing::ElementsAre(6, 90, 45));
 }
 
 TEST(Beamformer, RefusesBadCalls)

@@ -13,19 +13,23 @@ using namespace mic_array;
 
 namespace {
 
-constexpr float kRate = 16000.0f;
+constexpr int kRateHz = 16000;
 constexpr float kSpeedOfSound = 342.0f;  // m/s
-constexpr float kPointsPerMetre = kRate * kPointsPerLag / kSpeedOfSound;
+constexpr float kPointsPerMetre = kRateHz * kPointsPerLag / kSpeedOfSound;
 
 constexpr float kFirstMicWeight = 0.15f;
 constexpr float kMicWeightMemory = 0.9f;
+constexpr float kMicWeightGrowth = 0.1f;     // of one microphone, per frame
 constexpr float kFadedMicWeight = 1.0e-20f;  // counts as 0, before it slows every product down
 constexpr float kFirstMagnitude = 0.1f;
 constexpr float kMagnitudeMemory = 0.97f;
 constexpr float kLeastMagnitude = 1.0e-10f;
 constexpr float kLeastSquaredProduct = 1.0e-6f;
 constexpr float kLagMemory = 0.75f;
+constexpr int kLowestHz = 1000;  // that is correlated
+constexpr int kHighestHz = 6000;
 
+// The count of frames never comes back to 1.
 constexpr uint16_t kLastFrame = 65529;
 constexpr uint16_t kFrameAfterLast = 10;
 
@@ -152,17 +156,17 @@ int32_t Zelvo_QEL_TV_DOA_Init(DoaState* state, int16_t mic_count, int16_t mode, 
     state->fftLength = fft_length;
     state->micCount = mic_count;
     state->mode = mode;
-    if (mic_count != 4 && mic_count != 6) {
+    if (!known_mic_count(mic_count)) {
         return kBeamformBadMicCount;
     }
     std::ranges::fill(state->micWeight, kFirstMicWeight);
     for (auto& magnitude : state->magnitude) {
         std::ranges::fill(magnitude, kFirstMagnitude);
     }
-    state->firstBin = static_cast<int16_t>(fft_length / 16);
-    state->endBin = static_cast<int16_t>(fft_length * 3 / 8);
+    state->firstBin = static_cast<int16_t>(fft_length * kLowestHz / kRateHz);
+    state->endBin = static_cast<int16_t>(fft_length * kHighestHz / kRateHz);
     state->pairCount = static_cast<int16_t>(2 * mic_count - 5);
-    const int longest_delay = fix::to_int32(static_cast<float>(mic_count - 1) * spacing_m * kRate / kSpeedOfSound);
+    const int longest_delay = fix::to_int32(static_cast<float>(mic_count - 1) * spacing_m * kRateHz / kSpeedOfSound);
     state->lagCount = static_cast<int16_t>(2 * std::clamp(longest_delay, 0, kMostLags / 2 - 1) + 2);
     lay_out_points(*state, spacing_m);
     return 0;
@@ -175,7 +179,7 @@ void MicCalibration(DoaState* state, DoaWork* work)
     std::fill_n(common, state->bins, 0.0f);
     for (int mic = 0; mic < state->micCount; ++mic) {
         const float kept = state->micWeight[mic] > kFadedMicWeight ? kMicWeightMemory * state->micWeight[mic] : 0.0f;
-        const float weight = state->micWeight[mic] = mic == state->micCount / 2 - 1 ? kept + 0.1f : kept;
+        const float weight = state->micWeight[mic] = mic == state->micCount / 2 - 1 ? kept + kMicWeightGrowth : kept;
         for (int k = 0; k < state->bins; k += 4) {
             const FloatX4 now = magnitude4(state->spectra[mic] + 2 * k);
             const FloatX4 smoothed = now + kMagnitudeMemory * (load4(state->magnitude[mic] + k) - now);

@@ -22,6 +22,11 @@ constexpr int kPointsPerLag = 50;
 constexpr int kPoints = kMostLags * kPointsPerLag;
 constexpr int kAngles = 180;  // 1 to 180 degrees
 
+constexpr bool known_mic_count(int mics)
+{
+    return mics == 4 || mics == kMostMics;
+}
+
 }  // namespace mic_array
 
 struct DoaState {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "algo/float_frame/idioms.h"
 #include "algo/multimic_float/beamformer/state.h"
 
 using namespace mic_array;
@@ -16,7 +17,7 @@ constexpr float kLeastMagnitude = 1.0e-30f;
 void follow_magnitude(const float* __restrict x, int bins, float* __restrict magnitude)
 {
     for (int k = 0; k < bins; ++k) {
-        const float now = std::sqrt(x[2 * k] * x[2 * k] + x[2 * k + 1] * x[2 * k + 1]);
+        const float now = std::sqrt(float_frame::bin_power(x, k));
         magnitude[k] = std::max(kMagnitudeMemory * magnitude[k] + (1.0f - kMagnitudeMemory) * now, kLeastMagnitude);
     }
 }

@@ -12,15 +12,16 @@
 #include <cmath>
 
 #include "algo/common/float/lanes.h"
+#include "algo/float_frame/idioms.h"
 #include "algo/multimic_float/beamformer/state.h"
 
 using namespace mic_array;
 
 namespace {
 
-constexpr float kHarmonicRatio = 3.0f;
-constexpr float kDominance = 2.0f;  // of one beam's power over another's
-constexpr int kSideDominanceBins = 200;
+constexpr float kHarmonicRatio = 3.0f;   // of a harmonic's power over that of its valleys
+constexpr float kDominance = 2.0f;       // of one beam's power over another's
+constexpr int kSideDominanceBins = 200;  // at both FFT lengths: up to 6.25 or 3.1 kHz
 
 // Of the caller's weights.
 constexpr float kTrustedWeight = 0.6f;
@@ -28,6 +29,7 @@ constexpr float kFadingWeight = 0.2f;
 
 constexpr float kErrorRate = 0.15f;  // per frame and step
 constexpr float kLeastUncertainty = 0.01f;
+constexpr float kUncertaintyFall = 0.5f;  // times the error's power over the filter's divisor
 constexpr float kUncertaintyGrowth = 0.0001f;
 
 constexpr Beam kSides[] = {kFirstSide, kSecondSide};
@@ -95,7 +97,7 @@ extern "C" {
 void AudioCalPow(const float* spectrum, float* power, int32_t bins)
 {
     for (int k = 0; k < bins; ++k) {
-        power[k] = spectrum[2 * k] * spectrum[2 * k] + spectrum[2 * k + 1] * spectrum[2 * k + 1] + kLeastPower;
+        power[k] = float_frame::bin_power(spectrum, k) + kLeastPower;
     }
 }
 
@@ -133,7 +135,8 @@ void Zelvo_Adaptive_Filter(const BeamformState* state, BeamformFilter* filter, c
                          w[tap].im + gain * (x[tap].re * e.im - x[tap].im * e.re)});
         }
         store4(filter->errorPower + k, smoothed);
-        store4(filter->uncertainty + k, uncertainty - 0.5f * uncertainty * power * gain + kUncertaintyGrowth * mu);
+        store4(filter->uncertainty + k,
+               uncertainty - kUncertaintyFall * uncertainty * power * gain + kUncertaintyGrowth * mu);
     }
 }
 

@@ -40,7 +40,7 @@ struct alignas(8) BeamformState {
     int16_t fftLength;
     int16_t micCount;
     float spacingM;
-    float sectorFrom, sectorTo;  // degrees, both outside
+    float sectorFromDeg, sectorToDeg;  // degrees, both outside
     int32_t cancellerOn;
     mic_array::Phase phase;
     float magnitude[mic_array::kMostMics][mic_array::kMostBins];  // smoothed

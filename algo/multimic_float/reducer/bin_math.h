@@ -14,10 +14,12 @@ namespace mmhf_float {
 
 using float_frame::at_least;
 using float_frame::at_most;
+using float_frame::bin_power;
 using float_frame::within;
 
 constexpr float kTiny = 2.220446e-16f;  // keeps divisors and logarithms from 0
 
+// Held within the range that approx::exp has.
 inline float bounded_exp(float x)
 {
     return approx::exp(within(x, -87.0f, 88.0f));
@@ -25,7 +27,8 @@ inline float bounded_exp(float x)
 
 inline float power_of_ten(float x)
 {
-    return bounded_exp(x * 2.3025851f);
+    constexpr float kLn10 = 2.3025851f;
+    return bounded_exp(x * kLn10);
 }
 
 inline float decibels(float power)
@@ -33,15 +36,10 @@ inline float decibels(float power)
     return 10.0f * approx::log10(power);
 }
 
-// `memory` is the share that the old value keeps.
+// `memory` is the share that the old value keeps. float_frame::blended rounds differently.
 inline float smooth(float old_value, float new_value, float memory)
 {
     return new_value + memory * (old_value - new_value);
-}
-
-inline float bin_power(const float* spectrum, int bin)
-{
-    return spectrum[2 * bin] * spectrum[2 * bin] + spectrum[2 * bin + 1] * spectrum[2 * bin + 1];
 }
 
 // In eight lanes, whatever the processor, so that all round alike.

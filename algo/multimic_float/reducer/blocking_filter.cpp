@@ -11,10 +11,7 @@ namespace {
 
 constexpr int kFilterBins = kBins - 1;
 
-// Echo-free weights.
-constexpr float kLittleEcho = 0.2f;
-constexpr float kEchoFree = 0.4f;
-
+// Of a bin's weight: the larger, the faster it adapts.
 constexpr float kLeastVariance = 0.01f;
 constexpr float kMostVariance = 0.99f;
 constexpr float kRelearningVariance = 0.5f;
@@ -26,26 +23,31 @@ constexpr float kPoorBlockingDb = 5.0f;
 constexpr float kGoodBlockingDb = 10.0f;
 constexpr float kVeryGoodBlockingDb = 12.0f;
 constexpr float kMeanBlockingMemory = 0.9f;
+// The peak hardly follows a frame that lies far below it, and never one without any blocking.
+constexpr float kRisingPeakMemory = 0.98f;
+constexpr float kCloseToPeakDb = 2.0f;
+constexpr float kClosePeakMemory = 0.99f;
+constexpr float kFallingPeakMemory = 0.999f;
 
-// Shares of recent frames with the talker.
-constexpr float kPauseShare = 0.5f;
-constexpr float kLongPauseShare = 0.01f;
+constexpr float kLongPauseShare = 0.01f;  // of recent frames with the talker
 
-constexpr int kLeastHarmonicBins = 5;
+// Of so many pauses, more than one in four with harmonics speak for babble, fewer than one in eight against it.
 constexpr int kBabbleJudgedFrames = 200;
+constexpr int kBabbleOneIn = 4;
+constexpr int kNoBabbleOneIn = 8;
 constexpr int kLongCountdownFrames = 100;
 constexpr int kShortCountdownFrames = 10;
 constexpr float kCoherentSpeech = 0.7f;
 constexpr float kLoudBabbleDbfs = -31.0f;
-constexpr float kLoudNoiseDbfs = -40.0f;
 // The long countdown wants the talker 12 dB above the noise. No talker is measured for
 // this: his level stays at a bin power of 1.
 constexpr float kAssumedTalkerDbfs = -107.96094f;
 constexpr float kLongCountdownSnrDb = 12.0f;
 
-// Below 1 kHz the microphones hear nearly the same noise, and the filter takes it too.
-constexpr int kBinAt500Hz = 16;
-constexpr int kBinAt1kHz = 32;
+// How much of the residual's power counts as noise. Below 1 kHz the microphones hear nearly
+// the same noise, and the residual says less about it.
+constexpr float kLowResidualWeight = 0.5f;
+constexpr float kUnsureResidualWeight = 0.75f;  // when only the better frames block well
 
 void adapt_bin(BlockingFilter& filter, int k, const float* second, const float* residual)
 {
@@ -64,11 +66,25 @@ void adapt_bin(BlockingFilter& filter, int k, const float* second, const float* 
     filter.processNoise[k] = smooth(filter.processNoise[k], step_re * step_re + step_im * step_im, kProcessNoiseMemory);
 }
 
+float peak_memory(float now_db, float peak_db)
+{
+    if (now_db > peak_db - kCloseToPeakDb) {
+        return now_db > peak_db ? kRisingPeakMemory : kClosePeakMemory;
+    }
+    return now_db > 0.0f ? kFallingPeakMemory : 1.0f;
+}
+
 void take_residual(MmhfFloatBandState& band, int first, int end, float weight)
 {
     for (int k = first; k < end; ++k) {
         band.coherence.diffusePower[k] = weight * bin_power(band.blocking.residual, k);
     }
+}
+
+bool talker_stands_out_of_loud_noise(const MmhfFloatBandState& band)
+{
+    return band.blocking.peakBlockingDb > kVeryGoodBlockingDb && band.coherence.windowMean > kCoherentSpeech &&
+           kAssumedTalkerDbfs - band.floors.lowerDbfs > kLongCountdownSnrDb && band.floors.upperDbfs > kLoudBabbleDbfs;
 }
 
 // Returns whether the residual was good enough.
@@ -79,17 +95,17 @@ bool replace_diffuse_power(MmhfFloatBandState& band)
         return false;
     }
     const bool babble = filter.babbleCountdown > 0;
-    const bool pause = band.coherence.talkerShare < kPauseShare;
+    const bool pause = band.coherence.talkerShare < kTalkerPresent;
     if (babble && band.coherence.talkerShare <= kLongPauseShare) {
-        take_residual(band, 0, kBinAt500Hz, 0.5f);
+        take_residual(band, 0, kBinAt500Hz, kLowResidualWeight);
     }
     if (babble || (pause && filter.meanBlockingDb > kGoodBlockingDb)) {
-        take_residual(band, kBinAt500Hz, kBinAt1kHz, 0.5f);
+        take_residual(band, kBinAt500Hz, kBinAt1kHz, kLowResidualWeight);
         take_residual(band, kBinAt1kHz, kBins, 1.0f);
         return true;
     }
     if (pause && filter.peakBlockingDb > kGoodBlockingDb) {
-        take_residual(band, kBinAt1kHz, kBins, 0.75f);
+        take_residual(band, kBinAt1kHz, kBins, kUnsureResidualWeight);
         return true;
     }
     return false;
@@ -151,7 +167,7 @@ void AudioMmhfFilterLinear(MmhfFloatBandState* band)
 {
     const float now = band->blocking.frameBlockingDb;
     float& peak = band->blocking.peakBlockingDb;
-    peak = smooth(peak, now, now > peak ? 0.98f : now > peak - 2.0f ? 0.99f : now > 0.0f ? 0.999f : 1.0f);
+    peak = smooth(peak, now, peak_memory(now, peak));
 }
 
 void AudioMmhfFilter(MmhfFloatBandState* band, const float* main, const float* second)
@@ -169,12 +185,12 @@ void AudioMmhfBabbleDet(MmhfFloatBandState* band)
     if (band->coherence.talker == 0 && band->levels.echoFreeWeight > kLittleEcho &&
         band->features.type != kStationary) {
         ++filter.pauses;
-        filter.harmonicPauses += band->harmonics.count >= kLeastHarmonicBins;
+        filter.harmonicPauses += band->harmonics.count >= kClearlyVoicedBins;
     }
     if (filter.pauses > kBabbleJudgedFrames) {
-        if (filter.harmonicPauses > filter.pauses / 4) {
+        if (filter.harmonicPauses > filter.pauses / kBabbleOneIn) {
             count_up(filter.babbleScore);
-        } else if (filter.harmonicPauses < filter.pauses / 8) {
+        } else if (filter.harmonicPauses < filter.pauses / kNoBabbleOneIn) {
             count_down(filter.babbleScore);
         }
         filter.pauses = filter.harmonicPauses = 0;
@@ -185,8 +201,7 @@ void AudioMmhfFilterUseDet(MmhfFloatBandState* band)
 {
     BlockingFilter& filter = band->blocking;
     const bool babble = filter.babbleScore > 0;
-    if (babble && filter.peakBlockingDb > kVeryGoodBlockingDb && band->coherence.windowMean > kCoherentSpeech &&
-        kAssumedTalkerDbfs - band->floors.lowerDbfs > kLongCountdownSnrDb && band->floors.upperDbfs > kLoudBabbleDbfs) {
+    if (babble && talker_stands_out_of_loud_noise(*band)) {
         filter.babbleCountdown = kLongCountdownFrames;
     } else if (babble && filter.meanBlockingDb > kGoodBlockingDb) {
         filter.babbleCountdown = std::max(filter.babbleCountdown - 1, kShortCountdownFrames);

@@ -14,8 +14,8 @@ namespace {
 
 constexpr int kWideBins = 2 * kLowBins;
 constexpr int kEnvelopeQuefrencies = 15;
-constexpr float kPitchPeak = 0.36f;
-constexpr float kPeakMemory = 0.98f;
+constexpr float kPitchPeak = 0.36f;   // cepstral value
+constexpr float kPeakMemory = 0.98f;  // per frame
 constexpr float kPitchMemory = 0.05f;
 constexpr float kPitchEmphasis = 1.6f;
 constexpr int kMutedBins = 4;  // below 125 Hz the gain stays at its floor
@@ -134,7 +134,7 @@ void AudioMmhfTcsFixSnrHighFreq(float* prior_snr, float* cepstrum, const float* 
 
 void AudioMmhfTcs(MmhfFloatBandState* band, float* prior_snr, const float* enhanced, const float* noise, float* work)
 {
-    auto& arrays = arrays_in<SmootherArrays, 2560>(work);
+    auto& arrays = arrays_in<SmootherArrays, kSmootherWorkFloats>(work);
     ++band->smoother.frames;
     const int32_t comb_bins =
         AudioMmhfTcsCalAuc(band, enhanced, noise, arrays.logPower, arrays.cepstrum, arrays.fftWork);

@@ -18,12 +18,12 @@ constexpr int kMostSpeechFrames = 32766;
 constexpr float kEarlySpeechRate = 0.5f;  // per frame
 constexpr float kSpeechRate = 0.01f;
 constexpr float kNoiseRate = 0.005f;
-constexpr int kFirstMidBin = 16;
+constexpr float kRisingSpeechFactor = 2.0f;  // on the rate, where the coherence is higher than usual
+constexpr int kFirstLowBin = 2;
+constexpr int kFirstMidBin = kBinAt500Hz;
 constexpr int kMidBins = 100;
 
-// Echo-free weights between which the diffuse share is faded in; the coherence of
-// speech and noise is learnt above the first.
-constexpr float kEchoFree = 0.4f;
+// The diffuse share is faded in from kEchoFree to this echo-free weight.
 constexpr float kFullyEchoFree = 0.45f;
 
 constexpr float kMostMicDifferenceDb = 20.0f;  // beyond it one microphone is covered or dead
@@ -33,8 +33,9 @@ constexpr float kHarmonicDiffuseWeight = 0.1f;
 constexpr int kWindowSearchStart = 60;
 constexpr int kWindowWidth = 32;
 constexpr int kWideWindowWidth = 56;
-constexpr float kIncoherentNoise = 0.5f;
-constexpr float kClearContrast = 0.3f;  // between two squared coherences
+constexpr float kIncoherentNoise = 0.5f;  // squared coherence below which noise is incoherent
+constexpr int kTellingBins = 3;           // in a row, in which it is
+constexpr float kClearContrast = 0.3f;    // between two squared coherences
 constexpr int kPauseFrames = 10;
 constexpr float kTrackMemory = 0.98f;  // per frame
 constexpr float kRisingPauseMemory = 0.995f;
@@ -63,7 +64,7 @@ void learn_usual_coherence(MmhfFloatBandState& band, const float* __restrict squ
         speech_rate = coherence.talkerShare * (early ? kEarlySpeechRate : kSpeechRate);
     }
     for (int k = 0; k < kBins; ++k) {
-        const float rate = squared[k] > coherence.ofSpeech[k] ? 2.0f * speech_rate : speech_rate;
+        const float rate = squared[k] > coherence.ofSpeech[k] ? kRisingSpeechFactor * speech_rate : speech_rate;
         const float for_speech = flags[k] != 0 ? rate : 0.0f;
         const float for_noise = flags[k] != 0 ? 0.0f : kNoiseRate;
         coherence.ofSpeech[k] = (1.0f - for_speech) * coherence.ofSpeech[k] + for_speech * squared[k];
@@ -105,20 +106,20 @@ void estimate_diffuse_shares(Coherence& __restrict usual, const float* __restric
     for (int k = 1; k < kBins; ++k) {
         share[k] = diffuse_share(g_AUDIO_MMHF_CNN_WB[k - 1], coherence[2 * k], coherence[2 * k + 1]);
     }
-    usual.lowDiffuseShare = AudioMmhVecMean(share, 2, kFirstMidBin);
+    usual.lowDiffuseShare = AudioMmhVecMean(share, kFirstLowBin, kFirstMidBin);
     for (int k = 0; k < kLowBins; ++k) {
         share[k] = std::sqrt(share[k] * learnt_share(squared[k], usual.ofSpeech[k], usual.ofNoise[k], share[k]));
     }
 }
 
-// The lowest bin, up to start + 1, that begins three in which noise is incoherent; else -1.
+// The lowest bin, up to start + 1, that begins a run of incoherent noise; else -1.
 int first_telling_bin(const float* of_noise, int start)
 {
     int found = -1;
     int in_a_row = 0;
     for (int k = start + 1; k >= 0; --k) {
         in_a_row = of_noise[k] < kIncoherentNoise ? in_a_row + 1 : 0;
-        found = in_a_row >= 3 ? k : found;
+        found = in_a_row >= kTellingBins ? k : found;
     }
     return found;
 }
@@ -257,7 +258,7 @@ void AudioVoiceMmhfCohVad(MmhfFloatBandState* band, const float* squared)
     coherence.fastTrack = smooth(coherence.fastTrack, now, kTrackMemory);
 
     coherence.talker = !talker_is_absent(coherence, now, mean(coherence.ofNoise + first, width));
-    const bool onset = coherence.talker == 1 && coherence.talkerShare < 0.5f;
+    const bool onset = coherence.talker == 1 && coherence.talkerShare < kTalkerPresent;
     coherence.talkerShare = onset ? 1.0f : smooth(coherence.talkerShare, coherence.talker, kTalkerShareMemory);
 }
 

@@ -13,31 +13,39 @@ namespace {
 // How much of the diffuse power's excess counts as noise.
 constexpr float kMostDiffuseWeight = 0.05f;
 constexpr float kLowNoiseDiffuseWeight = 0.3f;  // below 1 kHz, between the harmonics
-constexpr int kBinAt1kHz = 32;
 
-constexpr float kLoudNoiseDbfs = -40.0f;
+// In loud noise the bins below 500 Hz count as noisier, unless they are very loud already.
 constexpr int kBoostedBins = 15;
 constexpr float kLowBinBoost = 3.0f;
-constexpr float kLoudestBoostedNoise = 41943040.0f;
+constexpr float kLoudestBoostedNoise = 41943040.0f;  // bin power
 
-constexpr float kNoiseFullScaleDb = 84.16f;  // of a 120th of the mean bin power
+constexpr float kNoiseLevelDivisor = 120.0f;  // of the mean bin power
+constexpr float kNoiseFullScaleDb = 84.16f;   // of that quotient
 constexpr float kFloorMemory = 0.999f;
 constexpr float kFastFloorOffsetDb = 6.0f;
+constexpr float kBoundedFloorMemory = 0.98f;
+constexpr float kFallingEstimateMemory = 0.9f;
+constexpr float kRisingEstimateMemory = 0.99f;
 constexpr int kStartUpFrames = 20;
 constexpr int kPauseFrames = 10;  // since the last harmonic
 constexpr int kLongPauseFrames = 30;
 constexpr int kLongJumpFrames = 10;
 
 // The pitch is emphasised up to 2 kHz; without the talker, up to 625 Hz.
-constexpr int16_t kSplitBin = 64;
+constexpr int16_t kSplitBin = kBinAt2kHz;
 constexpr int16_t kSplitBinWithoutTalker = 20;
+
+// The gain is the positive root of (xi + offset) G² - xi G - weight xi / gamma = 0.
+constexpr double kGainSnrOffset = 0.7;
+constexpr double kGainWeight = 0.1;
+constexpr float kShallowestMappedFloorDb = -1.0f;  // 10 log10 of a gain, like the map's depth
 
 struct FinalArrays {
     float fusedNoise[kBins + 1];
     float priorSnr[kBins];
     float posteriorSnr[kBins];
     float enhanced[2 * kBins];
-    float smoother[2560];
+    float smoother[kSmootherWorkFloats];
 };
 
 void add_diffuse_noise(const MmhfFloatBandState& __restrict band, const float* __restrict noise,
@@ -75,7 +83,7 @@ extern "C" {
 
 void AudioMmhfDecideVad(MmhfFloatBandState* band, const float* noise, float* noise_dbfs, float* frame_dbfs)
 {
-    *noise_dbfs = decibels(mean(noise, kLowBins) / 120.0f) - kNoiseFullScaleDb;
+    *noise_dbfs = decibels(mean(noise, kLowBins) / kNoiseLevelDivisor) - kNoiseFullScaleDb;
     *frame_dbfs = band->levels.frameDbfs;
 
     NoiseFloors& floors = band->floors;
@@ -85,8 +93,9 @@ void AudioMmhfDecideVad(MmhfFloatBandState* band, const float* noise, float* noi
         floors.boundedDbfs = bounded;
         floors.estimateDbfs = estimate;
     } else if (band->levels.active == 0) {
-        floors.boundedDbfs = smooth(floors.boundedDbfs, bounded, 0.98f);
-        floors.estimateDbfs = smooth(floors.estimateDbfs, estimate, estimate < floors.estimateDbfs ? 0.9f : 0.99f);
+        floors.boundedDbfs = smooth(floors.boundedDbfs, bounded, kBoundedFloorMemory);
+        const float memory = estimate < floors.estimateDbfs ? kFallingEstimateMemory : kRisingEstimateMemory;
+        floors.estimateDbfs = smooth(floors.estimateDbfs, estimate, memory);
     }
 }
 
@@ -130,16 +139,15 @@ void AudioMmhfNoiseFusion(MmhfFloatBandState* band, const VqeSharedFloatArea* sh
     AudioMmhfCalcSpecDb(band, band->tuning.blockingFilter && band->scene.lowNoise == 0 ? noise : fused);
 }
 
-// The positive root of (xi + 0.7) G² - xi G - 0.1 xi / gamma = 0. It passes 1 in a bin
-// that is much weaker than expected.
+// It passes 1 in a bin that is much weaker than expected.
 void AudioMmhfGainCalcSm(float* __restrict gain, const float* prior_snr, const float* posterior_snr, const float* floor,
                          int32_t bins)
 {
     for (int k = 0; k < bins; ++k) {
         const double xi = prior_snr[k];
         const double gamma = at_least(posterior_snr[k], kTiny);
-        const double root = std::sqrt(xi * xi + 0.4 * (xi / gamma) * (xi + 0.7));
-        gain[k] = at_least(static_cast<float>((xi + root) / (2 * (xi + 0.7))), floor[k]);
+        const double root = std::sqrt(xi * xi + 4 * kGainWeight * (xi / gamma) * (xi + kGainSnrOffset));
+        gain[k] = at_least(static_cast<float>((xi + root) / (2 * (xi + kGainSnrOffset))), floor[k]);
     }
 }
 
@@ -148,7 +156,7 @@ void AudioMmhfGainMap(float* __restrict gain, const float* floor, float depth, i
 {
     const float depth_db = decibels(depth);
     for (int k = 0; k < bins; ++k) {
-        const float stretch = depth_db / at_most(decibels(floor[k]), -1.0f);
+        const float stretch = depth_db / at_most(decibels(floor[k]), kShallowestMappedFloorDb);
         gain[k] = power_of_ten(at_most(approx::log10(gain[k]) * stretch, 0.0f));
     }
 }
@@ -161,7 +169,7 @@ void AudioMmhfNr(MmhfFloatBandState* band, const VqeSharedFloatArea* shared, con
     band->pass = kFinalPass;
     AudioMmhfNrGain(band, arrays.fusedNoise, power, spectrum, arrays.priorSnr, arrays.posteriorSnr, arrays.enhanced);
     if (band->limits.smoothingAllowed == 1) {
-        const bool no_talker = band->blocking.active < 0.5f && band->coherence.talkerShare < 0.5f;
+        const bool no_talker = band->blocking.active == 0.0f && band->coherence.talkerShare < kTalkerPresent;
         band->smoother.splitBin = no_talker ? kSplitBinWithoutTalker : kSplitBin;
         if (shared->musicHold == 0) {
             AudioMmhfTcs(band, arrays.priorSnr, arrays.enhanced, arrays.fusedNoise, arrays.smoother);

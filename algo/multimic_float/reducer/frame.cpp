@@ -18,18 +18,22 @@ using namespace mmhf_float;
 
 namespace {
 
-constexpr float kFullScaleDb = 107.96211f;
+constexpr float kFullScaleDb = 107.96211f;  // as mean bin power
 constexpr float kMicDifferenceMemory = 0.8f;
 
 // Mean squares of the reference's samples.
 constexpr float kSilentReference = 500.0f;
 constexpr float kLoudReference = 2000.0f;
-constexpr float kLeastEchoFreeWeight = 0.01f;
-constexpr float kFullEchoFreeWeight = 0.5f;
+// What a frame of each kind multiplies the echo-free weight by.
+constexpr float kStepInSilence = 2.0f;
+constexpr float kStepInEcho = 0.5f;
+constexpr float kStepInLoudEcho = 0.25f;
 
-constexpr float kHarmonicNoiseWeight = 0.1f;
-constexpr float kSpeechMaskSnr = 4.0f;
-constexpr int kFirstTopBin = 224;  // 7 kHz
+constexpr int kVadTurningCount = 2;  // from here one frame against it clears the counter
+
+constexpr float kHarmonicNoiseWeight = 0.1f;  // of the noise under a harmonic
+constexpr float kSpeechMaskSnr = 4.0f;        // 6 dB
+constexpr int kFirstTopBin = 224;             // 7 kHz
 
 // The lowest band works on 257 bins: of a longer transform, on every second one.
 void take_bins(const MmhfFloatBandState& band, const float* spectrum, float* bins, float* power)
@@ -176,7 +180,9 @@ void AudioMmhfEchoDetect(MmhfFloatBandState* band, const float* reference)
         squares += load4(reference + i) * load4(reference + i);
     }
     const float power = sum_lanes(squares) / kReferenceSamples;
-    const float step = power < kSilentReference ? 2.0f : power > kLoudReference ? 0.25f : 0.5f;
+    const float step = power < kSilentReference ? kStepInSilence
+                       : power > kLoudReference ? kStepInLoudEcho
+                                                : kStepInEcho;
     Levels& levels = band->levels;
     levels.previousEchoFreeWeight = levels.echoFreeWeight;
     levels.echoFreeWeight = within(step * levels.echoFreeWeight, kLeastEchoFreeWeight, kFullEchoFreeWeight);
@@ -188,9 +194,9 @@ int16_t AudioMmhffSimpleVad(MmhfSimpleVad* vad, const float* power, const float*
     const int bins = vad->lastBin - vad->firstBin + 1;
     int counter = vad->counter;
     if (sum(power + vad->firstBin, bins) > vad->powerRatio * sum(noise + vad->firstBin, bins)) {
-        counter = counter <= -2 ? 0 : counter + 1;
+        counter = counter <= -kVadTurningCount ? 0 : counter + 1;
     } else {
-        counter = counter >= 2 ? 0 : counter - 1;
+        counter = counter >= kVadTurningCount ? 0 : counter - 1;
     }
     if (counter > vad->upperLimit) {
         counter = vad->upperLimit;

@@ -11,15 +11,35 @@ using namespace mmhf_float;
 
 namespace {
 
-constexpr int kLeastHarmonicBins = 5;
-constexpr float kLittleEcho = 0.2f;  // echo-free weight
+// Memories are per frame.
 constexpr float kSpeechLevelMemory = 0.9921875f;
 constexpr float kEarlySpeechLevelMemory = 0.875f;
 constexpr int kEarlySpeechLevelFrames = 20;
 constexpr int kMostSpeechLevelFrames = 400;
+constexpr float kWeakestHarmonicDb = 10.0f;  // below the speech level; a harmonic weighs 1 over its distance
 
 constexpr float kNoiseLevelMemory = 0.984375f;
 constexpr float kTrustPerGain = 30.0f;
+// A talker who is 10 to 20 dB weaker than nominal is far away, and half diffuse himself.
+constexpr float kFarTalkerDb = -20.0f;
+constexpr float kNearnessRangeDb = 10.0f;
+
+// In little noise the floor is higher below 4 kHz, most of all at the bottom. Gains.
+struct FloorLift {
+    float atFirstBin;
+    float fallPerBin;
+};
+constexpr FloorLift kLiftBelow2kHz = {0.1f, 0.0004f};
+constexpr FloorLift kLiftAbove2kHz = {0.075f, 0.0007f};
+constexpr float kLiftOffset = -0.035f;
+
+// The level of the active frames rises fast, and falls the slower the further a frame lies below it.
+constexpr float kRisingLevelMemory = 0.9f;
+constexpr float kCloseDb = 2.0f;
+constexpr float kCloseLevelMemory = 0.99f;
+constexpr float kDistantDb = 5.0f;
+constexpr float kFallingLevelMemory = 0.995f;
+constexpr float kDistantLevelMemory = 0.9995f;
 
 constexpr int kStartUpFrames = 199;
 constexpr float kStartUpFloor = 0.1f;
@@ -37,39 +57,44 @@ constexpr int kHoldAfterJumpFrames = 50;
 constexpr float kSteepDropDb = 10.0f;
 constexpr float kDropDb = 8.0f;
 constexpr float kNoiseMarginDb = 4.0f;
+constexpr float kWidestNoiseMarginDb = 10.0f;  // for a lesser drop the margin is half the SNR
 constexpr int kFalling = -1;
 constexpr int kLongestAfterDropFrames = 100;
 
+// Squared coherence, from 0.5 to 3.6 kHz.
 constexpr float kCoherentMean = 0.3f;
 constexpr float kCoherentPeak = 0.9f;
+
 constexpr float kVeryLowNoiseDbfs = -70.0f;
 constexpr int kForgetNoiseFrames = 6000;
-constexpr int kFirstCapBin = 16;
 constexpr float kCapMemory = 0.02f;
 
-// In little noise the floor is higher below 4 kHz, most of all at the bottom.
 void set_lowest_floor(const MmhfFloatBandState& band, float* floor)
 {
     std::fill_n(floor, kBins, band.tuning.gainFloor);
     if (band.scene.lowNoise != 1) {
         return;
     }
-    const float base = band.tuning.gainFloor - 0.035f;
-    for (int k = 0; k < 64; ++k) {
-        floor[k] = base + (0.1f - 0.0004f * static_cast<float>(k));
-    }
-    for (int k = 64; k <= kLowBins; ++k) {
-        floor[k] = base + (0.075f - 0.0007f * static_cast<float>(k - 64));
-    }
+    const float base = band.tuning.gainFloor + kLiftOffset;
+    const auto lift = [=](int first, int end, FloorLift line) {
+        for (int k = first; k < end; ++k) {
+            floor[k] = base + (line.atFirstBin - line.fallPerBin * static_cast<float>(k - first));
+        }
+    };
+    lift(0, kBinAt2kHz, kLiftBelow2kHz);
+    lift(kBinAt2kHz, kLowBins + 1, kLiftAbove2kHz);
 }
 
-// Rises fast, but for a jump that has yet to last; falls the slower the further.
 float active_level_memory(const GainLimits& limits, float above_db)
 {
-    if (limits.activeFrames > kSettledFrames && above_db > kJumpDb && limits.jumpFrames < kDoubtedJumpFrames) {
-        return 0.9995f;
+    if (above_db > 0.0f) {
+        const bool doubted_jump =
+            above_db > kJumpDb && limits.activeFrames > kSettledFrames && limits.jumpFrames < kDoubtedJumpFrames;
+        return doubted_jump ? kDistantLevelMemory : kRisingLevelMemory;
     }
-    return above_db > 0.0f ? 0.9f : above_db > -2.0f ? 0.99f : above_db > -5.0f ? 0.995f : 0.9995f;
+    return above_db > -kCloseDb     ? kCloseLevelMemory
+           : above_db > -kDistantDb ? kFallingLevelMemory
+                                    : kDistantLevelMemory;
 }
 
 void track_active_level(MmhfFloatBandState& band)
@@ -103,15 +128,33 @@ void watch_jumps(MmhfFloatBandState& band, bool may_be_noise)
     }
 }
 
+// At the start, and where the diffuse power is plainly more than the steady noise, it is believed in full.
+void loosen_limits(MmhfFloatBandState& band, float excess_db)
+{
+    const bool starting = band.frame <= kStartUpFrames;
+    if (starting) {
+        for (float& floor : band.limits.floor) {
+            floor = at_most(floor, kStartUpFloor);
+        }
+    }
+    if (starting || excess_db > kSomeExcessDb) {
+        std::ranges::fill(band.limits.diffuseTrust, 1.0f);
+    }
+    if (starting || excess_db > kLargeExcessDb) {
+        std::ranges::fill(band.speech.weight, 1.0f);
+    }
+}
+
 int16_t next_after_drop(const MmhfFloatBandState& band)
 {
-    const int before = band.limits.afterDrop;
+    const int before = band.limits.afterDropFrames;
     const float level = band.levels.frameDbfs;
     const float drop = band.levels.previousFrameDbfs - level;
     const float noise = band.scene.noiseDbfs;
     const bool fell_below_noise = drop > kSteepDropDb && level < noise - kNoiseMarginDb;
     if (!fell_below_noise) {
-        const bool begins_to_fall = drop > kDropDb && level < noise - at_most((band.scene.speechDbfs - noise) / 2, 10);
+        const float margin_db = at_most((band.scene.speechDbfs - noise) / 2, kWidestNoiseMarginDb);
+        const bool begins_to_fall = drop > kDropDb && level < noise - margin_db;
         if (begins_to_fall || (before == kFalling && drop > 0.0f)) {
             return kFalling;
         }
@@ -128,7 +171,7 @@ bool is_clean(const MmhfFloatBandState& band)
     const bool coherent = band.coherence.midMean > kCoherentMean || band.coherence.midMaximum > kCoherentPeak;
     const bool quiet =
         band.scene.scene == kQuiet || (band.scene.noiseDbfs < kVeryLowNoiseDbfs && band.limits.holdFrames < 1);
-    return coherent && quiet && band.limits.afterDrop == 0;
+    return coherent && quiet && band.limits.afterDropFrames == 0;
 }
 
 // Then no bin has more noise than the last incoherent frames had on average.
@@ -137,8 +180,7 @@ void cap_noise(GainLimits& limits, float mid_coherence, const float* noise, bool
     if (mid_coherence < kCoherentMean) {
         limits.coherentFrames = 0;
         count_up(limits.incoherentFrames);
-        limits.incoherentNoise =
-            smooth(limits.incoherentNoise, AudioMmhVecMean(noise, kFirstCapBin, kBins), kCapMemory);
+        limits.incoherentNoise = smooth(limits.incoherentNoise, AudioMmhVecMean(noise, kBinAt500Hz, kBins), kCapMemory);
     } else {
         count_up(limits.coherentFrames);
         if (limits.coherentFrames > kForgetNoiseFrames) {
@@ -168,14 +210,15 @@ void AudioMmhfSpPowerAftPreNr(MmhfFloatBandState* band, const float* power)
 
 void AudioMmhfFrmSpCalc(MmhfFloatBandState* band, const float* __restrict power)
 {
-    if (band->harmonics.count < kLeastHarmonicBins || band->levels.echoFreeWeight <= kLittleEcho) {
+    if (band->harmonics.count < kClearlyVoicedBins || band->levels.echoFreeWeight <= kLittleEcho) {
         return;
     }
     SpeechLevel& speech = band->speech;
     float harmonic_power[kLowBins];
     for (int k = 0; k < kLowBins; ++k) {
         const bool flagged = band->harmonics.flags[k] != 0;
-        const float weight = 1.0f / within(speech.harmonicDb - decibels(at_least(power[k], kTiny)), 1.0f, 10.0f);
+        const float below_db = speech.harmonicDb - decibels(at_least(power[k], kTiny));
+        const float weight = 1.0f / within(below_db, 1.0f, kWeakestHarmonicDb);
         speech.weight[k] = flagged ? weight : speech.weight[k];
         harmonic_power[k] = flagged ? power[k] : 0.0f;
     }
@@ -201,8 +244,7 @@ float AudioMmhfMultMicPara(MmhfFloatBandState* band, const float* __restrict noi
         return 0.0f;
     }
     const float talker_db = band->speech.harmonicDb - band->tuning.levelRefDb;
-    // A talker 10 to 20 dB weaker than nominal is far away, and half diffuse himself.
-    const float nearness = within(talker_db / 10.0f + 2.0f, 0.0f, 1.0f);
+    const float nearness = within(talker_db / kNearnessRangeDb - kFarTalkerDb / kNearnessRangeDb, 0.0f, 1.0f);
     set_lowest_floor(*band, lowest_floor);
     for (int k = 0; k < kBins; ++k) {
         limits.noiseDb[k] = smooth(limits.noiseDb[k], decibels(at_least(noise[k], kTiny)), kNoiseLevelMemory);
@@ -227,22 +269,9 @@ void AudioMmhfNrAdjust(MmhfFloatBandState* band, const float* noise)
     }
     track_active_level(*band);
     watch_jumps(*band, approx::abs(diffuse_db) < kTiny || excess_db > kSomeExcessDb);
-
-    const bool starting = band->frame <= kStartUpFrames;
-    if (starting) {
-        for (float& floor : limits.floor) {
-            floor = at_most(floor, kStartUpFloor);
-        }
-    }
-    if (starting || excess_db > kSomeExcessDb) {
-        std::ranges::fill(limits.diffuseTrust, 1.0f);
-    }
-    if (starting || excess_db > kLargeExcessDb) {
-        std::ranges::fill(band->speech.weight, 1.0f);
-    }
-
+    loosen_limits(*band, excess_db);
     if (band->frame > 1) {
-        limits.afterDrop = next_after_drop(*band);
+        limits.afterDropFrames = next_after_drop(*band);
     }
     const bool clean = is_clean(*band);
     limits.smoothingAllowed = !clean;

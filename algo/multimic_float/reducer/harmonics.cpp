@@ -21,7 +21,12 @@ constexpr float kFirstSwitchWeight = 1.0e-4f;
 constexpr float kSwitchWeightAfterVoice = 1.0e-5f;
 constexpr float kCombLikelihood = 0.95f;
 constexpr float kBackgroundMemory = 0.9f;
-constexpr float kCombSnr = 0.1f;
+constexpr float kCombSnr = 0.1f;    // the least power of a flagged bin, over its noise
+constexpr int kBelievedFrames = 2;  // with flags, in a row
+constexpr int kVoicedBins = 2;      // flagged, of those of a voice
+
+// The comb of one pitch has its teeth within a quarter turn of a whole one.
+constexpr int kTurn = 2 * kLowBins;
 
 // A voice has a harmonic between 150 and 570 Hz.
 constexpr int kFirstVoiceBin = 5;
@@ -173,10 +178,10 @@ void AudioMmhfHarmonicsSelType1(uint8_t* __restrict flags, const float* lag, con
                                 uint8_t* __restrict teeth)
 {
     const float period = *lag + 1.0f;
-    const int first_bin = fix::to_int32(256.0f / *lag + 1.0f) / 2;
+    const int first_bin = fix::to_int32(kTurn / *lag + 1.0f) / 2;
     for (int k = 0; k < kLowBins; ++k) {
-        const int phase = fix::to_int32(static_cast<float>(k) * period) & 255;
-        teeth[k] = (k >= first_bin) & ((phase < 64) | (phase > 192));
+        const int phase = fix::to_int32(static_cast<float>(k) * period) & (kTurn - 1);
+        teeth[k] = (k >= first_bin) & ((phase < kTurn / 4) | (phase > 3 * kTurn / 4));
         flags[k] = teeth[k] & (kCombSnr * noise[k] < signal[k]);
     }
     AudioMmhfHarmonicsSelPostProc(flags, teeth);
@@ -217,18 +222,18 @@ void AudioMmhfHarmonicsPostProc(MmhfHarmTracker* tracker, uint8_t* flags, int32_
     } else {
         count_up(tracker->flaggedFrames);
     }
-    if (tracker->flaggedFrames < 2) {
+    if (tracker->flaggedFrames < kBelievedFrames) {
         clear(flags, 0, kBins);
         return;
     }
     tracker->switchWeight = kSwitchWeightAfterVoice;
-    const uint8_t voiced = AudioVoiceMmhfHarmVecSumInt8(flags, kFirstVoiceBin, kVoiceBinsEnd) > 1;
+    const uint8_t voiced = AudioVoiceMmhfHarmVecSumInt8(flags, kFirstVoiceBin, kVoiceBinsEnd) >= kVoicedBins;
     std::fill(flags + kLowBins, flags + kBins, voiced);
 }
 
 void AudioMmhfHarmonicsTrack(MmhfHarmTracker* tracker, const float* power, int16_t* lag, uint8_t* flags, float* work)
 {
-    auto& arrays = arrays_in<TrackerArrays, 1100>(work);
+    auto& arrays = arrays_in<TrackerArrays, kTrackerWorkFloats>(work);
     AudioMmhfHarmonicsCalCeps(power, arrays.cepstrum, arrays.cepstrumWork);
     *lag = AudioMmhfHarmonicsCalMaxIdx(arrays.cepstrum, arrays.likelihood);
     if (*lag > kLongestTrackedPeriod) {

@@ -27,12 +27,21 @@ constexpr float kStartUpNoiseMemory = 0.7f;
 constexpr float kNoiseMemory = 0.006f;
 constexpr float kMagnitudeMemory = 0.125f;
 
-constexpr float kLeastSnr = 0.0032f;
+constexpr float kLeastSnr = 0.0032f;  // -25 dB
+constexpr float kLeastMagnitudeRatio = 0.0056f;
+// The prior SNR is half this frame's and half what the frame before left, and then smoothed.
+constexpr float kNewSnrShare = 0.3f;
+constexpr float kOldSnrShare = 0.7f;
 constexpr float kAbsentSnrDb = -10.0f;
 constexpr float kPresentSnrDb = -5.0f;
+constexpr float kLikelyPresence = 0.5f;  // below it the presence itself is the gain
 constexpr float kSubtractionWeight = 0.95f;
 constexpr float kGainFloor = 0.15f;
-constexpr float kInnerGainFloor = 0.2f;
+constexpr float kInnerGainFloor = 0.2f;  // of all sub-bands but the outer two
+// A sub-band that is all but silent has a floor that is up to 0.055 higher. Powers.
+constexpr float kFaintPower = 500.0f;
+constexpr float kSilentPower = 50.0f;
+constexpr float kPowerPerGain = 8192.0f;
 
 struct GainArrays {
     float overNoise[kSubBands];  // magnitude over that of the noise
@@ -111,15 +120,15 @@ void AudioMmhfCalXiPostSnr(MmhfHighBandState* high, float* over_noise)
         over_noise[b] = high->magnitude[b] / at_least(high->noise[b], 1.0f);
         const float now = at_least(over_noise[b] * over_noise[b] - 1.0f, 0.0f);
         const float directed = at_least(0.5f * now + 0.5f * high->previousSnr[b], kLeastSnr);
-        high->priorSnr[b] = 0.3f * directed + 0.7f * high->priorSnr[b];
+        high->priorSnr[b] = kNewSnrShare * directed + kOldSnrShare * high->priorSnr[b];
     }
 }
 
-// A sub-band that is all but silent is left up to 0.055 more.
 void AudioMmhfCalcMinGain(const MmhfHighBandState* high, float* floor)
 {
     for (int b = 0; b < kSubBands; ++b) {
-        floor[b] = kGainFloor + (500.0f - within(high->magnitude[b] * high->magnitude[b], 50.0f, 500.0f)) / 8192.0f;
+        const float power = within(high->magnitude[b] * high->magnitude[b], kSilentPower, kFaintPower);
+        floor[b] = kGainFloor + (kFaintPower - power) / kPowerPerGain;
     }
 }
 
@@ -128,7 +137,7 @@ void AudioMmhfCalcGh1(const float* over_noise, float* speech_gain)
 {
     for (int b = 0; b < kSubBands; ++b) {
         const float ratio = kSubtractionWeight * over_noise[b];
-        speech_gain[b] = at_least(ratio - 1.0f, 0.0f) / at_least(ratio, 0.0056f);
+        speech_gain[b] = at_least(ratio - 1.0f, 0.0f) / at_least(ratio, kLeastMagnitudeRatio);
     }
 }
 
@@ -149,7 +158,7 @@ void AudioMmhfHighCalGain(const MmhfFloatBandState*, MmhfHighBandState* high, fl
     AudioMmhfCalEterm(high, arrays.overNoise, arrays.speechGain);
     for (int b = 0; b < kSubBands; ++b) {
         const float presence = AudioMmhfCalcSnrDbProb(decibels(arrays.priorSnr[b]), kAbsentSnrDb, kPresentSnrDb);
-        const float above_floor = presence >= 0.5f ? arrays.speechGain[b] : presence;
+        const float above_floor = presence >= kLikelyPresence ? arrays.speechGain[b] : presence;
         arrays.gain[b] = arrays.speechGain[b] <= arrays.floor[b] ? arrays.floor[b] : above_floor;
     }
     AudioMmhfThreePointSmooth(arrays.gain, gain, kSubBands, kInnerGainFloor);

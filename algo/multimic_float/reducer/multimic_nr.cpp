@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "algo/common/checks.h"
+#include "algo/common/rules.h"
 #include "algo/multimic_float/reducer/bin_math.h"
 #include "algo/multimic_float/reducer/stages.h"
 
@@ -15,8 +16,20 @@ namespace {
 
 constexpr int32_t kBandRate = 16000;
 constexpr float kNoiseTiltDb = 30.0f;  // from 0 to 8 kHz
-constexpr int32_t kLastFrame = 0x7FFFFFFE;
-constexpr int32_t kFrameAfterStartUp = 1000;
+constexpr int kBinAt3kHz = 96;
+
+// What the stages believe before the first frame.
+constexpr float kFirstNoiseDbfs = -40.0f;
+constexpr float kFirstSpeechDbfs = -30.0f;
+constexpr float kFirstNoiseFloorDbfs = -70.0f;
+constexpr float kFirstVariability = 1250.0f;  // far above any that is measured
+constexpr float kFirstPresence = 0.75f;
+constexpr float kFirstGainFloor = 0.1f;
+constexpr float kFirstFilterVariance = 0.1f;
+constexpr float kFirstProcessNoise = 1.0e-4f;
+
+constexpr int16_t kVadPowerRatio = 6;  // 8 dB over the noise
+constexpr int16_t kVadCounterLimit = 2;
 
 // A floor above 1 would only amplify the noise, and far above it is no number.
 float attenuation(int decibels_down)
@@ -49,21 +62,16 @@ void store_params(MmhfFloatBandState& band, const MmhfFloatParams& params, bool 
 
 int32_t check_band(const MmhfFloatBandState* band)
 {
-    if (const int32_t error = pointer_code(band, kMmhfFloatApplyNoState, kMmhfFloatBandMisaligned)) {
+    if (const int32_t error = pointer_code(band, kMmhfFloatApplyNoState, kMmhfFloatBandMisaligned); error != 0) {
         return error;
     }
     return band->tag != kReady ? kMmhfFloatApplyWithoutParams : AudioVoiceMmhfApplyProtectCheck(band);
 }
 
-float* spectrum_of(const VqeFreqData& data, uint32_t use_set_b, int channel, int band_index)
-{
-    return data.entries[(use_set_b == 1 ? kSetB : kSetA) + channel][band_index];
-}
-
-// Over both parts of the bins 96 to 127.
+// Over both parts of the bins from 3 to 4 kHz.
 void lower_high_bin_minimum(VqeSharedFloatArea& shared, const float* spectrum)
 {
-    for (int i = 2 * 96; i < 2 * 128; ++i) {
+    for (int i = 2 * kBinAt3kHz; i < 2 * kLowBins; ++i) {
         shared.highBinMinimum = at_most(approx::abs(spectrum[i]), shared.highBinMinimum);
     }
 }
@@ -72,17 +80,17 @@ int32_t apply_band(MmhfFloatState& state, int index, VqeSharedFloatArea& shared,
                    float* scratch)
 {
     MmhfFloatBandState* const band = state.bands[index];
-    if (const int32_t error = check_band(band)) {
+    if (const int32_t error = check_band(band); error != 0) {
         return error;
     }
-    band->frame = band->frame < kLastFrame ? band->frame + 1 : kFrameAfterStartUp;
+    float_frame::count_frame(band->frame);
 
-    float* const main = spectrum_of(data, shared.useSetB, 0, index);
-    float* const second = spectrum_of(data, shared.useSetB, 1, index);
-    if (const int32_t error = AudioVoiceMmhfApplyDataCheck(band, main, second)) {
+    float* const main = data.spectrum(shared.useSetB, 0, index);
+    float* const second = data.spectrum(shared.useSetB, 1, index);
+    if (const int32_t error = AudioVoiceMmhfApplyDataCheck(band, main, second); error != 0) {
         return error;
     }
-    if (const int32_t error = AudioVoiceMmhfApplyOutCheck(band, &data, shared.useSetB, channels)) {
+    if (const int32_t error = AudioVoiceMmhfApplyOutCheck(band, &data, shared.useSetB, channels); error != 0) {
         return error;
     }
     if (data.referenceFrame != nullptr) {
@@ -121,7 +129,7 @@ extern "C" {
 
 int32_t AudioVoiceMmhfGetSize(uint32_t* size)
 {
-    if (const int32_t error = pointer_code(size, kMmhfFloatNoSize, kMmhfFloatSizeMisaligned, 4)) {
+    if (const int32_t error = pointer_code(size, kMmhfFloatNoSize, kMmhfFloatSizeMisaligned, 4); error != 0) {
         return error;
     }
     *size = kMmhfFloatStateBytes;
@@ -134,9 +142,9 @@ void AudioVoiceMmhfSvadInit(MmhfSimpleVad* vad)
             .decision = 0,
             .firstBin = 1,
             .lastBin = kBins - 1,
-            .powerRatio = 6,
-            .upperLimit = 2,
-            .lowerLimit = 2};
+            .powerRatio = kVadPowerRatio,
+            .upperLimit = kVadCounterLimit,
+            .lowerLimit = kVadCounterLimit};
 }
 
 void AudioVoiceMmhfTcsInit(MmhfFloatBandState* band)
@@ -148,27 +156,27 @@ void AudioVoiceMmhfTcsInit(MmhfFloatBandState* band)
 
 void AudioVoiceMmhfInitSetVal(MmhfFloatBandState* band)
 {
-    band->levels.echoFreeWeight = 0.01f;
+    band->levels.echoFreeWeight = kLeastEchoFreeWeight;
     band->coherence.pauseTrack = 1.0f;
     band->coherence.fastTrack = 1.0f;
     band->coherence.talkerShare = 1.0f;
-    band->features.variability = 1250.0f;
+    band->features.variability = kFirstVariability;
     band->features.type = kUndecided;
-    band->scene.noiseDbfs = -40.0f;
-    band->scene.speechDbfs = -30.0f;
-    band->floors.lowerDbfs = -70.0f;
-    band->floors.upperDbfs = -70.0f;
+    band->scene.noiseDbfs = kFirstNoiseDbfs;
+    band->scene.speechDbfs = kFirstSpeechDbfs;
+    band->floors.lowerDbfs = kFirstNoiseFloorDbfs;
+    band->floors.upperDbfs = kFirstNoiseFloorDbfs;
 }
 
 void AudioVoiceMmhfInitSetValSub(MmhfFloatBandState* band)
 {
     std::ranges::fill(band->noise.localSnr, 1.0f);
     std::ranges::fill(band->noise.globalSnr, 1.0f);
-    std::ranges::fill(band->noise.presence, 0.75f);
+    std::ranges::fill(band->noise.presence, kFirstPresence);
     std::ranges::fill(band->finalPass.noise, 1.0f);
-    std::ranges::fill(band->limits.floor, 0.1f);
-    std::ranges::fill(band->blocking.variance, 0.1f);
-    std::ranges::fill(band->blocking.processNoise, 1.0e-4f);
+    std::ranges::fill(band->limits.floor, kFirstGainFloor);
+    std::ranges::fill(band->blocking.variance, kFirstFilterVariance);
+    std::ranges::fill(band->blocking.processNoise, kFirstProcessNoise);
     std::ranges::fill(band->high.previousSnr, 1.0f);
 }
 
@@ -182,16 +190,16 @@ void AudioVoiceMmhfInitSetProtectVal(MmhfFloatBandState* band)
 int32_t AudioVoiceMmhfInit(MmhfFloatState* state, uint8_t mic_count, int32_t rate, int32_t fft_length,
                            uint16_t window_length)
 {
-    if (const int32_t error = pointer_code(state, kMmhfFloatInitNoState, kMmhfFloatInitStateMisaligned)) {
+    if (const int32_t error = pointer_code(state, kMmhfFloatInitNoState, kMmhfFloatInitStateMisaligned); error != 0) {
         return error;
     }
     if (!known_rate(rate)) {
         return kMmhfFloatUnknownRate;
     }
-    if (mic_count != 1 && mic_count != 2) {
+    if (outside(mic_count, 1, 2)) {
         return kMmhfFloatInitBadMicCount;
     }
-    if (fft_length != 512 && fft_length != 1024) {
+    if (!known_fft_length(fft_length)) {
         return kMmhfFloatUnknownFftLength;
     }
     const int bands = rate / kBandRate;
@@ -223,40 +231,30 @@ int32_t ZelvoMmhfCheckParams(const MmhfFloatParams* params)
         return kMmhfFloatSetNoParams;
     }
     const MmhfFloatParams& p = *params;
-    const struct {
-        bool broken;
-        MmhfFloatCode code;
-    } rules[] = {
+    return first_failure({
         {p.snrFloorDb <= 0, kMmhfFloatSnrFloorOutOfRange},
-        {p.spectralSmoothQ4 < 5000 || p.spectralSmoothQ4 > 10000, kMmhfFloatSmoothingOutOfRange},
-        {p.micNum != 1 && p.micNum != 2, kMmhfFloatMicCountOutOfRange},
+        {outside(p.spectralSmoothQ4, 5000, 10000), kMmhfFloatSmoothingOutOfRange},
+        {outside(p.micNum, 1, 2), kMmhfFloatMicCountOutOfRange},
         {p.adaptiveFilterMode > 1 || p.gainMapEnable > 1, kMmhfFloatSwitchOutOfRange},
         {p.levelRefDb > 150, kMmhfFloatLevelRefOutOfRange},
-        {p.noiseRefDb < 0 || p.noiseRefDb >= p.levelRefDb, kMmhfFloatNoiseRefOutOfRange},
+        {outside(p.noiseRefDb, 0, p.levelRefDb - 1), kMmhfFloatNoiseRefOutOfRange},
         {p.gainMapDepthDb > 50, kMmhfFloatMapDepthOutOfRange},
         {p.nnMaskThreshPct > 100, kMmhfFloatMaskThresholdOutOfRange},
         {p.musicHoldFrames > 150, kMmhfFloatMusicHoldOutOfRange},
-        {p.musicNoiseLevel != 0 && (p.musicNoiseLevel < 100 || p.musicNoiseLevel > 8000),
-         kMmhfFloatMusicNoiseOutOfRange},
+        {p.musicNoiseLevel != 0 && outside(p.musicNoiseLevel, 100, 8000), kMmhfFloatMusicNoiseOutOfRange},
         {p.musicProbPct > 100, kMmhfFloatMusicProbabilityOutOfRange},
-    };
-    for (const auto& rule : rules) {
-        if (rule.broken) {
-            return rule.code;
-        }
-    }
-    return 0;
+    });
 }
 
 int32_t AudioVoiceMmhfSetParams(MmhfFloatState* state, const MmhfFloatParams* params, uint32_t neural_nr)
 {
-    if (const int32_t error = pointer_code(state, kMmhfFloatSetNoState, kMmhfFloatSetStateMisaligned)) {
+    if (const int32_t error = pointer_code(state, kMmhfFloatSetNoState, kMmhfFloatSetStateMisaligned); error != 0) {
         return error;
     }
-    if (const int32_t error = pointer_code(params, kMmhfFloatSetNoParams, kMmhfFloatSetParamsMisaligned)) {
+    if (const int32_t error = pointer_code(params, kMmhfFloatSetNoParams, kMmhfFloatSetParamsMisaligned); error != 0) {
         return error;
     }
-    if (const int32_t error = ZelvoMmhfCheckParams(params)) {
+    if (const int32_t error = ZelvoMmhfCheckParams(params); error != 0) {
         return error;
     }
     if (!known_rate(state->rate)) {
@@ -275,10 +273,10 @@ int32_t AudioVoiceMmhfSetParams(MmhfFloatState* state, const MmhfFloatParams* pa
 
 int32_t AudioVoiceMmhfGetParams(const MmhfFloatState* state, MmhfFloatParams* params)
 {
-    if (const int32_t error = pointer_code(state, kMmhfFloatGetNoState, kMmhfFloatGetStateMisaligned)) {
+    if (const int32_t error = pointer_code(state, kMmhfFloatGetNoState, kMmhfFloatGetStateMisaligned); error != 0) {
         return error;
     }
-    if (const int32_t error = pointer_code(params, kMmhfFloatGetNoParams, kMmhfFloatGetParamsMisaligned)) {
+    if (const int32_t error = pointer_code(params, kMmhfFloatGetNoParams, kMmhfFloatGetParamsMisaligned); error != 0) {
         return error;
     }
     if (state->instances[0].tag != kReady) {
@@ -297,7 +295,7 @@ int32_t AudioVoiceMmhfApplyPreCheck(const MmhfFloatState* state, const VqeShared
     if (shared == nullptr || shared->useSetB > 1) {
         return kMmhfFloatBadSharedArea;
     }
-    if (const int32_t error = pointer_code(data, kMmhfFloatNoFreqData, kMmhfFloatFreqDataMisaligned)) {
+    if (const int32_t error = pointer_code(data, kMmhfFloatNoFreqData, kMmhfFloatFreqDataMisaligned); error != 0) {
         return error;
     }
     if (data->echoFlag > 1) {
@@ -306,7 +304,8 @@ int32_t AudioVoiceMmhfApplyPreCheck(const MmhfFloatState* state, const VqeShared
     if (data->bandMode > 1) {
         return kMmhfFloatBadBandMode;
     }
-    if (const int32_t error = pointer_code(data->gains[0], kMmhfFloatNoSpeechMask, kMmhfFloatSpeechMaskMisaligned)) {
+    if (const int32_t error = pointer_code(data->gains[0], kMmhfFloatNoSpeechMask, kMmhfFloatSpeechMaskMisaligned);
+        error != 0) {
         return error;
     }
     if (bad_channel_count(channels)) {
@@ -328,7 +327,8 @@ int32_t AudioVoiceMmhfApplyProtectCheck(const MmhfFloatBandState* band)
 
 int32_t AudioVoiceMmhfApplyDataCheck(const MmhfFloatBandState* band, const float* main, const float* second)
 {
-    if (const int32_t error = pointer_code(main, kMmhfFloatNoMainSpectrum, kMmhfFloatMainSpectrumMisaligned)) {
+    if (const int32_t error = pointer_code(main, kMmhfFloatNoMainSpectrum, kMmhfFloatMainSpectrumMisaligned);
+        error != 0) {
         return error;
     }
     if (second == nullptr && band->micCount == 1) {
@@ -341,8 +341,9 @@ int32_t AudioVoiceMmhfApplyOutCheck(const MmhfFloatBandState* band, const VqeFre
                                     uint16_t channels)
 {
     for (int channel = band->micCount; channel < channels; ++channel) {
-        if (const int32_t error = pointer_code(spectrum_of(*data, use_set_b, channel, band->index),
-                                               kMmhfFloatNoFurtherSpectrum, kMmhfFloatFurtherSpectrumMisaligned)) {
+        if (const int32_t error = pointer_code(data->spectrum(use_set_b, channel, band->index),
+                                               kMmhfFloatNoFurtherSpectrum, kMmhfFloatFurtherSpectrumMisaligned);
+            error != 0) {
             return error;
         }
     }
@@ -364,12 +365,12 @@ void AudioVoiceMmhfGainApply(const MmhfFloatBandState* band, const VqeSharedFloa
 int32_t AudioVoiceMmhfApply(MmhfFloatState* state, VqeSharedFloatArea* shared, VqeFreqData* data, uint16_t channels,
                             float* scratch)
 {
-    if (const int32_t error = AudioVoiceMmhfApplyPreCheck(state, shared, data, channels, scratch)) {
+    if (const int32_t error = AudioVoiceMmhfApplyPreCheck(state, shared, data, channels, scratch); error != 0) {
         return error;
     }
     std::fill_n(scratch, kGainFloats, 0.0f);
-    for (int index = 0; index < (data->bandMode == 1 ? kMaxBands : 1); ++index) {
-        if (const int32_t error = apply_band(*state, index, *shared, *data, channels, scratch)) {
+    for (int index = 0; index < data->bands(); ++index) {
+        if (const int32_t error = apply_band(*state, index, *shared, *data, channels, scratch); error != 0) {
             return error;
         }
     }

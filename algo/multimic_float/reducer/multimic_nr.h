@@ -8,6 +8,9 @@
 // frame.cpp draws the stages. At 48 kHz each of the two upper bands has a small
 // reducer of nine sub-bands. The module adds no delay.
 //
+// The hold after music only counts down while the music detector runs. Switched off during
+// a hold, it leaves the cepstrum unsmoothed until it runs again or the shared area is cleared.
+//
 // Spectra are unscaled transforms of 16-bit samples. The caller keeps the state,
 // which points into itself, at one address, and the shared area from frame to frame.
 #pragma once
@@ -31,7 +34,7 @@ struct MmhfFloatParams {
     int16_t snrFloorDb;           // 1 .. 32767: the a-priori SNR stays above 10^(-this / 20)
     uint16_t spectralSmoothQ4;    // 5000 .. 10000: memory of the speech presence's SNR, in 1/10000
     uint16_t micNum;              // 1, 2
-    int16_t mmGainFloorDb;        // the most attenuation; below 0 counts as 0
+    int16_t mmGainFloorDb;        // the most attenuation; any value, and below 0 counts as 0
     int16_t preNrGainFloorDb;     // the same for the first pass, which only serves to find harmonics
     uint16_t musicHoldFrames;     // 0 .. 150: for so long after music the reducer stays gentle
     uint16_t musicNoiseLevel;     // 0, 100 .. 8000: music also counts below this noise (bin power / 10000)...

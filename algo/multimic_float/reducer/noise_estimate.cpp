@@ -2,6 +2,7 @@
 // is unlikely in it, which is judged by the SNR of its close and of its wide
 // neighbourhood; frames with a pitch hardly count. With the neural reducer, its mask
 // has a say as well.
+#include "algo/common/rules.h"
 #include "algo/multimic_float/reducer/bin_math.h"
 #include "algo/multimic_float/reducer/stages.h"
 
@@ -24,24 +25,32 @@ struct Likelihood {
     float slope, offset;
 };
 constexpr int kFirstTabledBin = 14;
-constexpr int kGlobalLowBins = 16;  // below 500 Hz
-constexpr Likelihood kGlobalLow = {19.5255f, -36.6498f};
+constexpr Likelihood kGlobalLow = {19.5255f, -36.6498f};  // below 500 Hz
 constexpr Likelihood kGlobalHigh = {1.0029f, -1.8824f};
 constexpr float kLargestLogRatio = 10.0f;
 constexpr float kSpeechOdds = 3.0f;  // before anything is heard
 
+// A voiced frame marks the bins whose diffuse trust is below this. A mark counts one up,
+// and a frame without it two down.
 constexpr float kSuppressedTrust = 0.1f;
-constexpr int kClearlyVoicedBins = 5;
+constexpr int kUnmarkedStep = -2;
+constexpr int kMostSuppressedFrames = 12;
+constexpr int kLongestOnsetCount = 9;  // from 1 to here that count is an onset
+// A marked bin is kept out of the noise in these frames of an onset.
+constexpr int kFirstProtectedFrame = 3;
+constexpr int kLastProtectedFrame = 14;
+constexpr int kMostOnsetFrames = 30;
 constexpr float kProtectedPresence = 0.999f;
 
 // Noise levels of music, as mean bin power / 10000.
+constexpr float kMusicNoiseScale = 1.0e-4f;
 constexpr float kLoudestMusicNoise = 8000.0f;
 constexpr float kSureMusicNoise = 5000.0f;
 constexpr float kSureMusicProbability = 0.9f;
 
 constexpr float kMaskedNoiseMemory = 0.88f;
 constexpr float kMaskedVoicedPresence = 0.998f;
-constexpr float kLongFrameMaskThreshold = 0.25f;
+constexpr float kLongFrameMaskThreshold = 0.25f;  // at most, at FFT 1024
 
 struct EstimatorArrays {
     float cepstrum[512];
@@ -85,7 +94,7 @@ float follow(float noise, float power, float presence, float memory)
 // Music is only believed in little noise, and then outlasts its detection.
 void hold_music(const Tuning& tuning, const float* noise, VqeSharedFloatArea& shared)
 {
-    shared.noiseLevel = at_most(1.0e-4f * AudioMmhVecMean(noise, kGlobalLowBins, kBins), kLoudestMusicNoise);
+    shared.noiseLevel = at_most(kMusicNoiseScale * AudioMmhVecMean(noise, kBinAt500Hz, kBins), kLoudestMusicNoise);
     const bool sure = shared.noiseLevel < kSureMusicNoise && shared.musicProbability > kSureMusicProbability;
     const bool likely = shared.noiseLevel < tuning.musicNoiseLevel && shared.musicProbability > tuning.musicProbability;
     int32_t hold = sure || likely ? (sure + likely) * tuning.musicHoldFrames : static_cast<int32_t>(shared.musicHold);
@@ -122,8 +131,8 @@ void AudioMmhfCalLoclPh1(const float* __restrict local_snr, float* __restrict pr
 void AudioMmhfCalPh(const float* __restrict global_snr, float* __restrict presence, int32_t low_bins)
 {
     const Likelihood line = low_bins != 0 ? kGlobalLow : kGlobalHigh;
-    const int end = low_bins != 0 ? kGlobalLowBins : kBins;
-    for (int k = low_bins != 0 ? 0 : kGlobalLowBins; k < end; ++k) {
+    const int end = low_bins != 0 ? kBinAt500Hz : kBins;
+    for (int k = low_bins != 0 ? 0 : kBinAt500Hz; k < end; ++k) {
         presence[k] *= presence_at(global_snr[k], line);
     }
 }
@@ -137,13 +146,14 @@ void AudioMmhfNoiseRecede(MmhfFloatBandState* band, float* presence)
         int16_t& suppressed = band->noise.suppressedFrames[k];
         int16_t& onset = band->noise.onsetFrames[k];
         const bool marked = voiced && band->limits.diffuseTrust[k] < kSuppressedTrust;
-        suppressed = static_cast<int16_t>(std::clamp(suppressed + (marked ? 1 : -2), -2, 12));
-        if (suppressed < 1 || suppressed > 9) {
+        const int counted = suppressed + (marked ? 1 : kUnmarkedStep);
+        suppressed = static_cast<int16_t>(std::clamp(counted, kUnmarkedStep, kMostSuppressedFrames));
+        if (outside(suppressed, 1, kLongestOnsetCount)) {
             onset = 0;
             continue;
         }
-        count_up(onset, 30);
-        if (marked && onset >= 3 && onset <= 14) {
+        count_up(onset, kMostOnsetFrames);
+        if (marked && onset >= kFirstProtectedFrame && onset <= kLastProtectedFrame) {
             presence[k] = kProtectedPresence;
         }
     }
@@ -171,7 +181,7 @@ void AudioMmhfCalNoise(MmhfFloatBandState* band, float* noise, const float* __re
 int32_t AudioMmhfNoiseEstimate(MmhfFloatBandState* band, VqeSharedFloatArea* shared, const void*, const float* power,
                                float* noise, float* work)
 {
-    auto& arrays = arrays_in<EstimatorArrays, 3100>(work);
+    auto& arrays = arrays_in<EstimatorArrays, kEstimatorWorkFloats>(work);
     const int32_t pitch = AudioMmhfSearchPicth(arrays.cepstrum, power, arrays.fftWork);
     if (band->frame <= kStartUpFrames) {
         AudioMmhfVecSmooth(noise, band->noise.power, power, kBins, kStartUpMemory);

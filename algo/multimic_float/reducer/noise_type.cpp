@@ -8,18 +8,23 @@ using namespace mmhf_float;
 namespace {
 
 constexpr float kLeastTotalMagnitude = 15000.0f;  // weaker frames are not judged
-constexpr int kFirstFeatureBin = 16;
 constexpr float kFeatureMemory = 0.9f;
-constexpr int kFirstLateFeature = 12;  // from here on the entropies wait for the next frame
-constexpr float kChangingVariance = 6.0f / 32768;
+constexpr int kFirstLateFeature = 12;              // from here on the entropies wait for the next frame
+constexpr float kChangingVariance = 6.0f / 32768;  // of the entropies
 constexpr int kHalvingFrames = 200;
 constexpr int kLeastJudgedFrames = 50;
+constexpr int kChangingMajority = 3;  // times the steady frames
 
-// ln of a share, by the table up to 0.3 and by a line from there to 1.
+// The logarithm of a share comes from the table up to here, and from a line from there to 1.
+constexpr float kMostTabledShare = 0.3f;
+constexpr float kEntriesPerShare = 334.0f;
+constexpr float kLogSlope = 3.4375f;
+
 float log_of_share(float share)
 {
-    return share < 0.3f ? g_AUDIO_MMHF_SLOGSPECH[static_cast<size_t>(fix::to_int32(share * 334.0f))]
-                        : (share - 1.0f) * 3.4375f;
+    return share < kMostTabledShare
+               ? g_AUDIO_MMHF_SLOGSPECH[static_cast<size_t>(fix::to_int32(share * kEntriesPerShare))]
+               : (share - 1.0f) * kLogSlope;
 }
 
 }  // namespace
@@ -76,7 +81,9 @@ void AudioMmhfEndCalcLtsv(MmhfNoiseFeatures* features, float threshold)
     if (changing + steady < kLeastJudgedFrames) {
         features->type = kUndecided;
     } else {
-        features->type = changing > 3 * steady ? kChanging : steady >= changing ? kStationary : kUndecided;
+        features->type = changing > kChangingMajority * steady ? kChanging
+                         : steady >= changing                  ? kStationary
+                                                               : kUndecided;
     }
 }
 
@@ -87,7 +94,7 @@ void AudioMmhfCalcSpecFeature(MmhfFloatBandState* band, const float* magnitudes,
     }
     MmhfNoiseFeatures& features = band->features;
     for (int i = 0; i < kFeatures; ++i) {
-        const float now = magnitudes[kFirstFeatureBin + g_AUDIO_MMHF_SSPECIND[i]];
+        const float now = magnitudes[kBinAt500Hz + g_AUDIO_MMHF_SSPECIND[i]];
         features.magnitude[i] = smooth(features.magnitude[i], now, kFeatureMemory);
     }
     ++features.phase;

@@ -13,6 +13,9 @@ namespace mmhf_float {
 
 constexpr int kGainFloats = 516;
 constexpr int kStageWorkFloats = 4096;
+constexpr int kEstimatorWorkFloats = 3100;
+constexpr int kTrackerWorkFloats = 1100;
+constexpr int kSmootherWorkFloats = 2560;
 
 // The work area of a band's frame.
 struct FrameWork {
@@ -116,7 +119,7 @@ TALKWELL_API int16_t AudioMmhfPreNnNr(MmhfFloatBandState* band, const float* mas
 // ==== harmonics.cpp; arrays of 128 bins or 101 states ====
 
 TALKWELL_API void AudioVoiceMmhfHarmInit(MmhfHarmTracker* tracker, int32_t fft_length);  // 512
-// flags: 257. work: 1100 floats.
+// flags: 257. work: kTrackerWorkFloats.
 TALKWELL_API void AudioMmhfHarmonicsTrack(MmhfHarmTracker* tracker, const float* power, int16_t* lag, uint8_t* flags,
                                           float* work);
 // cepstrum: 258 floats. work: 386.
@@ -205,7 +208,7 @@ TALKWELL_API void AudioMmhfGainMap(float* gain, const float* floor, float depth,
 
 // ==== cepstral_smoothing.cpp; low cepstra hold 258 floats, the wide one 514 ====
 
-// Rewrites bins 0 to 255 of prior_snr. work: 2560 floats.
+// Rewrites bins 0 to 255 of prior_snr. work: kSmootherWorkFloats.
 TALKWELL_API void AudioMmhfTcs(MmhfFloatBandState* band, float* prior_snr, const float* enhanced, const float* noise,
                                float* work);
 // Leaves 256 logarithms and the low cepstrum; returns the count of bins on the pitch's comb. work: 514 floats.

@@ -13,12 +13,15 @@
 
 namespace mmhf_float {
 
-constexpr int kBins = 257;      // 0 to 8 kHz in steps of 31.25 Hz, at both FFT lengths
-constexpr int kLowBins = 128;   // below 4 kHz, where harmonics are looked for
+constexpr int kBins = 257;     // 0 to 8 kHz in steps of 31.25 Hz, at both FFT lengths
+constexpr int kLowBins = 128;  // below 4 kHz, where harmonics are looked for
+constexpr int kBinAt500Hz = 16;
+constexpr int kBinAt1kHz = 32;
+constexpr int kBinAt2kHz = 64;
 constexpr int kHighBins = 513;  // of an upper band
 constexpr int kSubBands = 9;    // of an upper band
 constexpr int kReferenceSamples = 160;
-constexpr int kProtectedBins = 64;
+constexpr int kProtectedBins = kBinAt2kHz;
 constexpr int kVoicingFrames = 16;
 constexpr int kFeatures = 22;
 constexpr int kFeatureHistory = 15;
@@ -26,6 +29,16 @@ constexpr int kNoPitch = -1;
 constexpr int kRumbleBins = 5;  // up to 125 Hz, where noise counts with this weight:
 constexpr float kRumbleWeight = 10.0f;
 using mmhf_tables::kPitchStates;
+
+// Steps of Levels::echoFreeWeight. What learns from two microphones waits for one of the middle two.
+constexpr float kLeastEchoFreeWeight = 0.01f;
+constexpr float kLittleEcho = 0.2f;
+constexpr float kEchoFree = 0.4f;
+constexpr float kFullEchoFreeWeight = 0.5f;
+
+constexpr int kClearlyVoicedBins = 5;   // on harmonics, at least
+constexpr float kTalkerPresent = 0.5f;  // Coherence::talkerShare; below it he pauses
+constexpr float kLoudNoiseDbfs = -40.0f;
 
 // Read as bytes: "CPM&", "GPM&", "QPM&".
 enum Tag : uint32_t { kInitialising = 0x264D5043, kInitialised = 0x264D5047, kReady = 0x264D5051 };
@@ -124,15 +137,15 @@ struct GainLimits {
     float diffuseTrust[kBins];  // 0 .. 1: how far the diffuse power may raise the noise
     float activeDbfs;           // level of the active frames
     int16_t activeFrames;
-    int16_t jumpFrames;     // in a row, far above that level and not voiced
-    int32_t diffuseFrames;  // in a row, with far more diffuse power than steady noise
-    int32_t holdFrames;     // left after either
-    int16_t afterDrop;      // 1 .. 100: frames since the level fell below the noise; -1: it is falling
-    int16_t smoothingAllowed;
+    int16_t jumpFrames;        // in a row, far above that level and not voiced
+    int32_t diffuseFrames;     // in a row, with far more diffuse power than steady noise
+    int32_t holdFrames;        // left after either
+    int16_t afterDropFrames;   // 1 .. 100: frames since the level fell below the noise; -1: it is falling
+    int16_t smoothingAllowed;  // 1: the cepstrum may be smoothed
     int16_t incoherentFrames;
     int16_t coherentFrames;
     float incoherentNoise;  // mean bin power
-    float noiseCap;
+    float noiseCap;         // bin power; the largest float while there is none
 };
 
 struct BlockingFilter {
@@ -186,11 +199,11 @@ struct CepstralSmoother {
 }  // namespace mmhf_float
 
 struct MmhfSimpleVad {
-    int16_t counter;
+    int16_t counter;   // frames above the noise count up, the others down
     int16_t decision;  // 1: the frame has more than the noise
     int16_t firstBin;
     int16_t lastBin;
-    int16_t powerRatio;
+    int16_t powerRatio;  // over the noise, that counts as more
     int16_t upperLimit;  // of the counter
     int16_t lowerLimit;  // without its sign
 };
@@ -215,7 +228,7 @@ struct MmhfNoiseFeatures {
     float entropy[mmhf_float::kFeatures];
     float entropySum;
     float variability;
-    int16_t phase;  // the work is spread over two frames
+    int16_t phase;  // 1, 2: the work is spread over two frames
     int16_t ready;
     int16_t frames;  // since the counts were halved
     int16_t changingFrames;

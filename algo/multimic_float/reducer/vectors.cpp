@@ -114,7 +114,8 @@ void AudioMmhfThreePointSmooth(const float* x, float* out, int32_t count, float 
 
 float AudioMmhfCalcSnrDbProb(float x, float low, float high)
 {
-    return x >= high ? 1.0f : x <= low ? 0.0f : 0.995f * (x - low) / (high - low);
+    constexpr float kTopOfRamp = 0.995f;
+    return x >= high ? 1.0f : x <= low ? 0.0f : kTopOfRamp * (x - low) / (high - low);
 }
 
 }  // extern "C"

@@ -8,14 +8,13 @@ using namespace mmhf_float;
 namespace {
 
 constexpr double kPriorSnrMemory = 0.92002f;
-constexpr int kBinsBelow2kHz = 64;
 
 struct FirstPassArrays {
     float priorSnr[kBins];
     float posteriorSnr[kBins];
     float enhanced[2 * kBins];
     float maskedPower[kLowBins];
-    float tracker[1100];
+    float tracker[kTrackerWorkFloats];
 };
 
 template <WienerPass kPass>
@@ -49,7 +48,7 @@ int16_t track_behind_first_pass(MmhfFloatBandState& band, const float* noise, co
 
 void count_low_harmonics(Harmonics& harmonics)
 {
-    harmonics.countBelow2kHz = static_cast<int32_t>(AudioVoiceMmhfHarmVecSumInt8(harmonics.flags, 0, kBinsBelow2kHz));
+    harmonics.countBelow2kHz = static_cast<int32_t>(AudioVoiceMmhfHarmVecSumInt8(harmonics.flags, 0, kBinAt2kHz));
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "algo/common/checks.h"
 #include "algo/common/float/lanes.h"
+#include "algo/common/rules.h"
 #include "algo/float_frame/freq_data.h"
 #include "algo/nr_float/dereverb/dereverb_codes.h"
 
@@ -18,28 +19,28 @@ constexpr uint32_t kGuard = 0x5a5a;
 
 inline int32_t check_size(const uint32_t* size, int32_t mics, int most_mics)
 {
-    const int32_t code = pointer_code(size, kDereverbSizeNull, kDereverbSizeMisaligned, 4);
-    return code != 0 ? code : mics < 1 || mics > most_mics ? kDereverbSizeMicsOutOfRange : 0;
+    const int32_t code = pointer_code(size, kDereverbNoSize, kDereverbSizeMisaligned, 4);
+    return code != 0 ? code : outside(mics, 1, most_mics) ? kDereverbSizeMicsOutOfRange : 0;
 }
 
 inline int32_t check_init(const void* state, int32_t mics, int most_mics, int32_t fft_length)
 {
-    if (const int32_t code = pointer_code(state, kDereverbInitStateNull, kDereverbInitStateMisaligned); code != 0) {
+    if (const int32_t code = pointer_code(state, kDereverbInitNoState, kDereverbInitStateMisaligned); code != 0) {
         return code;
     }
-    if (mics < 1 || mics > most_mics) {
+    if (outside(mics, 1, most_mics)) {
         return kDereverbInitMicsOutOfRange;
     }
-    return fft_length != 512 && fft_length != 1024 ? kDereverbUnknownFftLength : 0;
+    return known_fft_length(fft_length) ? 0 : kDereverbUnknownFftLength;
 }
 
 template <typename Params>
 int32_t check_set(const void* state, const Params* params, int most_delay, int most_order)
 {
-    if (const int32_t code = pointer_code(state, kDereverbSetStateNull, kDereverbSetStateMisaligned); code != 0) {
+    if (const int32_t code = pointer_code(state, kDereverbSetNoState, kDereverbSetStateMisaligned); code != 0) {
         return code;
     }
-    if (const int32_t code = pointer_code(params, kDereverbSetParamsNull, kDereverbSetParamsMisaligned); code != 0) {
+    if (const int32_t code = pointer_code(params, kDereverbSetNoParams, kDereverbSetParamsMisaligned); code != 0) {
         return code;
     }
     if (params->predDelay > most_delay) {
@@ -50,8 +51,8 @@ int32_t check_set(const void* state, const Params* params, int most_delay, int m
 
 inline int32_t check_get(const void* state, const void* params)
 {
-    const int32_t code = pointer_code(state, kDereverbGetStateNull, kDereverbGetStateMisaligned);
-    return code != 0 ? code : pointer_code(params, kDereverbGetParamsNull, kDereverbGetParamsMisaligned);
+    const int32_t code = pointer_code(state, kDereverbGetNoState, kDereverbGetStateMisaligned);
+    return code != 0 ? code : pointer_code(params, kDereverbGetNoParams, kDereverbGetParamsMisaligned);
 }
 
 inline int32_t check_frame(const VqeFreqData* data, uint32_t spectrum_set, const void* scratch)
@@ -59,10 +60,10 @@ inline int32_t check_frame(const VqeFreqData* data, uint32_t spectrum_set, const
     if (spectrum_set > 1) {
         return kDereverbUnknownSpectrumSet;
     }
-    if (const int32_t code = pointer_code(scratch, kDereverbScratchNull, kDereverbScratchMisaligned); code != 0) {
+    if (const int32_t code = pointer_code(scratch, kDereverbNoScratch, kDereverbScratchMisaligned); code != 0) {
         return code;
     }
-    if (const int32_t code = pointer_code(data, kDereverbFrameNull, kDereverbFrameMisaligned); code != 0) {
+    if (const int32_t code = pointer_code(data, kDereverbNoFrame, kDereverbFrameMisaligned); code != 0) {
         return code;
     }
     return data->bandMode > 1 ? kDereverbBandModeOutOfRange : 0;
@@ -71,9 +72,9 @@ inline int32_t check_frame(const VqeFreqData* data, uint32_t spectrum_set, const
 // Fetches the lowest band of each microphone.
 inline int32_t take_spectra(const VqeFreqData& data, uint32_t spectrum_set, int mics, float** spectra)
 {
-    for (int mic = 0; mic < mics; mic++) {
-        spectra[mic] = data.entries[(spectrum_set == 0 ? kSetA : kSetB) + mic][0];
-        if (const int32_t code = pointer_code(spectra[mic], kDereverbSpectrumNull, kDereverbSpectrumMisaligned);
+    for (int mic = 0; mic < mics; ++mic) {
+        spectra[mic] = data.spectrum(spectrum_set, mic, 0);
+        if (const int32_t code = pointer_code(spectra[mic], kDereverbNoSpectrum, kDereverbSpectrumMisaligned);
             code != 0) {
             return code;
         }
@@ -84,22 +85,22 @@ inline int32_t take_spectra(const VqeFreqData& data, uint32_t spectrum_set, int 
 struct CoreCodes {
     DereverbCode null;
     DereverbCode misaligned;
-    DereverbCode not_initialised;
+    DereverbCode notInitialised;
 };
-constexpr CoreCodes kSetCodes = {kDereverbSetCoreNull, kDereverbSetCoreMisaligned, kDereverbSetNotInitialised};
-constexpr CoreCodes kGetCodes = {kDereverbGetCoreNull, kDereverbGetCoreMisaligned, kDereverbGetNotInitialised};
+constexpr CoreCodes kSetCodes = {kDereverbSetNoCore, kDereverbSetCoreMisaligned, kDereverbSetNotInitialised};
+constexpr CoreCodes kGetCodes = {kDereverbGetNoCore, kDereverbGetCoreMisaligned, kDereverbGetNotInitialised};
 
 template <typename Core>
 int32_t check_core(const Core* core, const CoreCodes& codes)
 {
     const int32_t code = pointer_code(core, codes.null, codes.misaligned);
-    return code != 0 ? code : core->readyFlag != 1 ? codes.not_initialised : 0;
+    return code != 0 ? code : core->readyFlag != 1 ? codes.notInitialised : 0;
 }
 
 template <typename Core>
 int32_t check_running_core(const Core* core)
 {
-    if (const int32_t code = check_core(core, {kDereverbCoreNull, kDereverbCoreMisaligned, kDereverbNotInitialised});
+    if (const int32_t code = check_core(core, {kDereverbNoCore, kDereverbCoreMisaligned, kDereverbNotInitialised});
         code != 0) {
         return code;
     }

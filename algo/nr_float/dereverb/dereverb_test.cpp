@@ -22,14 +22,14 @@ struct Call {
           weights(fft_length / 2, 1)
     {
         data.gains[0] = weights.data();
-        for (int mic = 0; mic < mics; mic++) {
+        for (int mic = 0; mic < mics; ++mic) {
             data.entries[kSetB + mic][0] = spectra[mic].data();
         }
     }
 
     void load(const std::vector<Frames>& microphones, size_t frame)
     {
-        for (int mic = 0; mic < mics; mic++) {
+        for (int mic = 0; mic < mics; ++mic) {
             std::ranges::copy(microphones[mic][frame], spectra[mic].begin());
         }
     }
@@ -83,7 +83,7 @@ struct Multichannel : Call {
 Frames run(auto&& module, const std::vector<Frames>& microphones)
 {
     Frames out;
-    for (size_t frame = 0; frame < microphones[0].size(); frame++) {
+    for (size_t frame = 0; frame < microphones[0].size(); ++frame) {
         module.load(microphones, frame);
         EXPECT_EQ(module.apply(), 0);
         out.push_back(module.result());
@@ -112,8 +112,8 @@ struct Hall {
         EXPECT_LT(tail, tail_db);
         EXPECT_GT(speech, speech_db);
         size_t louder_bins = 0;
-        for (size_t frame = 0; frame < in.size(); frame++) {
-            for (size_t bin = 0; bin < in[0].size() / 2; bin++) {
+        for (size_t frame = 0; frame < in.size(); ++frame) {
+            for (size_t bin = 0; bin < in[0].size() / 2; ++bin) {
                 louder_bins += power_of(out[frame], bin) <= power_of(in[frame], bin) * 1.000001 ? 0 : 1;
             }
         }
@@ -157,7 +157,7 @@ TEST(Wpe, AdaptsTwoMicrophonesByItsKalmanRule)
 {
     constexpr int kDelay = 2, kOrder = 3, kTaps = 2 * kOrder, kBin = 77;
     std::vector<Frames> in(2);
-    for (uint32_t frame = 0; frame < 60; frame++) {  // loud and soft in turn, which makes for large steps
+    for (uint32_t frame = 0; frame < 60; ++frame) {  // loud and soft in turn, which makes for large steps
         in[0].push_back(random_floats(514, frame, frame % 4 == 0 ? 3000 : 10));
         in[1].push_back(random_floats(514, 100 + frame, frame % 4 == 0 ? 3000 : 10));
     }
@@ -168,22 +168,22 @@ TEST(Wpe, AdaptsTwoMicrophonesByItsKalmanRule)
     };
     Complex filter[2][kTaps] = {};
     double variance = 2e-5, smoothed = 0;
-    for (int frame = 0; frame < 60; frame++) {
+    for (int frame = 0; frame < 60; ++frame) {
         const auto past = [&](int i) { return x(i / kOrder, frame - kDelay - i % kOrder); };
         const auto error = [&](int mic) {
             Complex rest = x(mic, frame);
-            for (int i = 0; i < kTaps; i++) {
+            for (int i = 0; i < kTaps; ++i) {
                 rest -= filter[mic][i] * past(i);
             }
             return rest;
         };
         const Complex prior[] = {error(0), error(1)};
         double power = 0, steps = 0;
-        for (int i = 0; i < kTaps; i++) {
+        for (int i = 0; i < kTaps; ++i) {
             power += norm(past(i));
         }
         const double scale = variance * power + 0.6 * (norm(prior[0]) + norm(prior[1])) + 0.4 * smoothed + 1e-6;
-        for (int i = 0; i < 2 * kTaps; i++) {
+        for (int i = 0; i < 2 * kTaps; ++i) {
             const Complex step = variance * conj(past(i / 2)) / scale * prior[i % 2];
             filter[i % 2][i / 2] += step;
             steps += norm(step);
@@ -208,7 +208,7 @@ TEST(MultichannelDereverb, AdaptsByItsWeightsAndRestsAfterARestart)
 {
     Multichannel module(512, 1, {2, 1});
     const std::vector<Frames> in = {{flat_spectrum(512, 1000)}};
-    for (int frame = 0; frame <= 4; frame++) {
+    for (int frame = 0; frame <= 4; ++frame) {
         module.data.bandMode = frame == 0 ? 1 : 0;
         std::ranges::fill(module.weights, 1);
         module.weights[1] = 0.5;
@@ -232,15 +232,15 @@ void expect_refusals(uint16_t most_delay, uint16_t most_order)
     const std::pair<DereverbCode, std::function<int32_t(Module&)>> cases[] = {
         {kDereverbDelayOutOfRange, [=](Module& m) { return m.params.predDelay = most_delay + 1, m.set_params(); }},
         {kDereverbOrderOutOfRange, [=](Module& m) { return m.params.predOrder = most_order + 1, m.set_params(); }},
-        {kDereverbSetCoreNull, [](Module& m) { return m.core() = nullptr, m.set_params(); }},
+        {kDereverbSetNoCore, [](Module& m) { return m.core() = nullptr, m.set_params(); }},
         {kDereverbGetNotInitialised, [](Module& m) { return m.core()->readyFlag = 0, m.get_params(); }},
         {kDereverbMicsOutOfRange, [](Module& m) { return m.state->channels = 9, m.get_params(); }},
-        {kDereverbStateNull, [](Module& m) { return m.state = nullptr, m.apply(); }},
+        {kDereverbNoState, [](Module& m) { return m.state = nullptr, m.apply(); }},
         {kDereverbUnknownSpectrumSet, [](Module& m) { return m.set = 2, m.apply(); }},
         {kDereverbScratchMisaligned, [](Module& m) { return m.work++, m.apply(); }},
         {kDereverbBandModeOutOfRange, [](Module& m) { return m.data.bandMode = 2, m.apply(); }},
         {kDereverbOtherMicCount, [](Module& m) { return m.mics = 1, m.apply(); }},
-        {kDereverbSpectrumNull, [](Module& m) { return m.set = 0, m.apply(); }},
+        {kDereverbNoSpectrum, [](Module& m) { return m.set = 0, m.apply(); }},
         {kDereverbSpectrumMisaligned, [](Module& m) { return m.data.entries[kSetB + 1][0]++, m.apply(); }},
         {kDereverbNotInitialised, [](Module& m) { return m.core()->readyFlag = 0, m.apply(); }},
         {kDereverbGuardBroken, [](Module& m) { return m.core()->backGuards[1] = 0, m.apply(); }}};
@@ -269,7 +269,7 @@ TEST(Dereverb, BothRefuseWhatTheyCannotUse)
     EXPECT_EQ(AudioVqeDereverbInit(module.state, 9, 256), kDereverbInitMicsOutOfRange);
     EXPECT_EQ(AudioVqeDereverbInit(module.state, 1, 256), kDereverbUnknownFftLength);
     module.data.gains[0] = nullptr;
-    EXPECT_EQ(module.apply(), kDereverbWeightsNull);
+    EXPECT_EQ(module.apply(), kDereverbNoWeights);
 }
 
 }  // namespace

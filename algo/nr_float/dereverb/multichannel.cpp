@@ -10,12 +10,16 @@ namespace {
 
 constexpr uint16_t kDefaultDelayFrames = 15;
 constexpr uint16_t kDefaultOrderFrames = 5;
+
+// Of a tap's coefficient: the larger, the faster it adapts.
 constexpr float kFirstVariance = 1.0f;
 constexpr float kLeastVariance = 0.03f;
 constexpr float kMostVariance = 0.99f;
+// What the variance grows by in a frame: the smoothed power of the tap's steps.
 constexpr float kFirstProcessNoise = 0.0001f;
 constexpr float kOldNoiseShare = 0.98f;
 constexpr float kNewNoiseShare = 0.02f;
+
 constexpr float kSpeechShare = 0.99f;  // of the input's power is taken as not predictable
 constexpr float kLeastSpeechPower = 1e-6f;
 
@@ -33,7 +37,7 @@ inline ComplexX4 predict_and_adapt(DereverbChannel& channel, const Quad* const* 
     const int group = k / 4;
     ComplexX4 error = now;
     FloatX4 innovation = max4(kSpeechShare * power(now), splat4(kLeastSpeechPower));
-    for (int tap = 0; tap < order; tap++) {
+    for (int tap = 0; tap < order; ++tap) {
         const ComplexX4 past = past_frames[tap][group].load();
         error = less_product(error, channel.tapFilter[tap][group].load(), past);
         innovation += load4(channel.tapVar[tap] + k) * power(past);
@@ -41,7 +45,7 @@ inline ComplexX4 predict_and_adapt(DereverbChannel& channel, const Quad* const* 
 
     const FloatX4 inverse = reciprocal4(innovation);
     ComplexX4 result = now;
-    for (int tap = 0; tap < order; tap++) {
+    for (int tap = 0; tap < order; ++tap) {
         const ComplexX4 past = past_frames[tap][group].load();
         const FloatX4 variance = load4(channel.tapVar[tap] + k);
         const FloatX4 noise = load4(channel.tapNoise[tap] + k);
@@ -78,12 +82,12 @@ int32_t AudioVqeDereverbInit(DereverbState* state, int32_t channels, int32_t fft
         return code;
     }
     state->channels = channels;
-    for (int c = 0; c < channels; c++) {
+    for (int c = 0; c < channels; ++c) {
         state->records[c] = reinterpret_cast<DereverbChannel*>(state + 1) + c;
         DereverbChannel& channel = *state->records[c];
         channel.predDelay = kDefaultDelayFrames;
         channel.predOrder = kDefaultOrderFrames;
-        for (int tap = 0; tap < kMaxOrder; tap++) {
+        for (int tap = 0; tap < kMaxOrder; ++tap) {
             std::ranges::fill(channel.tapVar[tap], kFirstVariance);
             std::ranges::fill(channel.tapNoise[tap], kFirstProcessNoise);
         }
@@ -101,7 +105,7 @@ int32_t AudioVqeDereverbSetParams(DereverbState* state, const DereverbParams* pa
     if (bad_channel_count(state->channels)) {
         return kDereverbMicsOutOfRange;
     }
-    for (int c = 0; c < state->channels; c++) {
+    for (int c = 0; c < state->channels; ++c) {
         if (const int32_t code = check_core(state->records[c], kSetCodes); code != 0) {
             return code;
         }
@@ -129,7 +133,7 @@ int32_t AudioVqeDereverbGetParams(const DereverbState* state, DereverbParams* pa
 int32_t AudioVqeVoiceDereverbApply(DereverbState* state, VqeFreqData* data, int32_t channels, uint32_t spectrum_set,
                                    float* scratch)
 {
-    if (const int32_t code = pointer_code(state, kDereverbStateNull, kDereverbStateMisaligned); code != 0) {
+    if (const int32_t code = pointer_code(state, kDereverbNoState, kDereverbStateMisaligned); code != 0) {
         return code;
     }
     if (channels != state->channels || bad_channel_count(channels)) {
@@ -138,20 +142,19 @@ int32_t AudioVqeVoiceDereverbApply(DereverbState* state, VqeFreqData* data, int3
     if (const int32_t code = check_frame(data, spectrum_set, scratch); code != 0) {
         return code;
     }
-    if (const int32_t code = pointer_code(data->gains[0], kDereverbWeightsNull, kDereverbWeightsMisaligned);
-        code != 0) {
+    if (const int32_t code = pointer_code(data->gains[0], kDereverbNoWeights, kDereverbWeightsMisaligned); code != 0) {
         return code;
     }
     float* spectra[kMaxChannels] = {};
     if (const int32_t code = take_spectra(*data, spectrum_set, channels, spectra); code != 0) {
         return code;
     }
-    for (int c = 0; c < channels; c++) {
+    for (int c = 0; c < channels; ++c) {
         if (const int32_t code = check_running_core(state->records[c]); code != 0) {
             return code;
         }
     }
-    for (int c = 0; c < channels; c++) {
+    for (int c = 0; c < channels; ++c) {
         AudioVqeDeReverbProcess(state->records[c], spectra[c], data->gains[0], data->bandMode, scratch);
     }
     return 0;
@@ -168,7 +171,7 @@ void AudioVqeDeReverbProcess(DereverbChannel* channel, float* spectrum, float* w
     channel->history.push(spectrum, bins);
 
     const Quad* past_frames[kMaxOrder] = {};
-    for (int tap = 0; tap < order; tap++) {
+    for (int tap = 0; tap < order; ++tap) {
         past_frames[tap] = channel->history.before(static_cast<uint32_t>(delay + tap));
     }
     for (int k = 0; k < bins; k += 4) {

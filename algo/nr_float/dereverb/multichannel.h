@@ -16,8 +16,8 @@ struct DereverbState;
 struct DereverbChannel;
 
 struct DereverbParams {
-    uint16_t predDelay;  // frames, 0 .. 30; 0 acts as 1
-    uint16_t predOrder;  // frames, 0 .. 10
+    uint16_t predDelay;  // frames, 0 .. 30, that are spared; 0 acts as 1
+    uint16_t predOrder;  // frames, 0 .. 10, that predict: more reach a longer tail
 };
 
 extern "C" {

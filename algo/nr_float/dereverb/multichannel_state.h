@@ -1,3 +1,4 @@
+// What the multichannel dereverberation remembers.
 #pragma once
 
 #include "algo/nr_float/dereverb/dereverb_shared.h"

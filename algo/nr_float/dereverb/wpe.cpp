@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "algo/float_frame/idioms.h"
 #include "algo/nr_float/dereverb/wpe_state.h"
 #include "algo/nr_float/double_lanes.h"
 
@@ -13,13 +14,14 @@ constexpr uint16_t kDefaultDelayFrames = 6;
 constexpr uint16_t kDefaultOrderFrames = 10;
 constexpr float kFirstVariance = 1e-5f;
 constexpr float kLeastProcessNoise = 4e-5f;  // variance for each frame: how fast the room may change
+// The speech's power is taken from this frame's error and from the results so far.
 constexpr float kNewPowerShare = 0.6f;
 constexpr float kOldPowerShare = 0.4f;
 constexpr double kLeastInnovation = 1e-6;  // power
 
 bool bad_mic_count(int32_t mics)
 {
-    return mics < 1 || mics > kWpeMaxMics;
+    return outside(mics, 1, kWpeMaxMics);
 }
 
 // The past frames that the prediction is made of.
@@ -31,8 +33,8 @@ struct Stack {
 Stack stack_of(const WpeDrbCore& core, int mics)
 {
     Stack stack = {};
-    for (int mic = 0; mic < mics; mic++) {
-        for (uint32_t tap = 0; tap < core.predOrder; tap++) {
+    for (int mic = 0; mic < mics; ++mic) {
+        for (uint32_t tap = 0; tap < core.predOrder; ++tap) {
             stack.frames[stack.count++] = core.history[mic].before(core.predDelay + tap);
         }
     }
@@ -68,10 +70,10 @@ inline Bins<kMics> predict_and_adapt(WpeDrbCore& core, const Stack& stack, int g
 
     Bins<kMics> error = now;
     FloatX4 past_power = {};
-    for (int i = 0; i < stack.count; i++) {
+    for (int i = 0; i < stack.count; ++i) {
         const ComplexX4 past = stack.frames[i][group].load();
         past_power += power(past);
-        for (int c = 0; c < kMics; c++) {
+        for (int c = 0; c < kMics; ++c) {
             error.mic[c] = less_product(error.mic[c], filter[c][i].load(), past);
         }
     }
@@ -81,11 +83,11 @@ inline Bins<kMics> predict_and_adapt(WpeDrbCore& core, const Stack& stack, int g
     const Innovation innovation(variance, past_power, speech_power);
     Bins<kMics> result = now;
     FloatX4 gain_power = {};
-    for (int i = 0; i < stack.count; i++) {
+    for (int i = 0; i < stack.count; ++i) {
         const ComplexX4 past = stack.frames[i][group].load();
         const ComplexX4 gain = {innovation.divide(variance * past.re), innovation.divide(variance * -past.im)};
         gain_power += power(gain);
-        for (int c = 0; c < kMics; c++) {
+        for (int c = 0; c < kMics; ++c) {
             const ComplexX4 step = times(gain, error.mic[c]);
             const ComplexX4 before = filter[c][i].load();
             const ComplexX4 after = {before.re + step.re, before.im + step.im};
@@ -106,9 +108,9 @@ template <int kMics>
 void dereverberate(WpeDrbCore& core, float* result)
 {
     const Stack stack = stack_of(core, kMics);
-    for (int group = 0; group < core.halfFft / 4; group++) {
+    for (int group = 0; group < core.halfFft / 4; ++group) {
         Bins<kMics> bins;
-        for (int c = 0; c < kMics; c++) {
+        for (int c = 0; c < kMics; ++c) {
             bins.mic[c] = core.history[c].before(0)[group].load();
         }
         if (stack.count > 0) {
@@ -124,13 +126,12 @@ void dereverberate(WpeDrbCore& core, float* result)
 // Where one of the two is no number, `out` stays as it is.
 void write_quieter(const float* input, const float* result, float* out, int bins)
 {
-    for (int re = 0, im = 1; re < 2 * bins; re += 2, im += 2) {
-        const float before = input[re] * input[re] + input[im] * input[im];
-        const float after = result[re] * result[re] + result[im] * result[im];
-        const float candidates[][2] = {{out[re], out[im]}, {result[re], result[im]}, {input[re], input[im]}};
-        const auto& chosen = candidates[(before >= after ? 1 : 0) + (before < after ? 2 : 0)];
-        out[re] = chosen[0];
-        out[im] = chosen[1];
+    using namespace float_frame;
+    for (int k = 0; k < bins; ++k) {
+        const float before = bin_power(input, k);
+        const float after = bin_power(result, k);
+        const Bin candidates[] = {bin_at(out, k), bin_at(result, k), bin_at(input, k)};
+        set_bin(out, k, candidates[(before >= after ? 1 : 0) + (before < after ? 2 : 0)]);
     }
 }
 
@@ -203,7 +204,7 @@ int32_t AudioVqeWpeDrbGetParams(const WpeDrbState* state, WpeDrbParams* params)
 int32_t AudioVqeWpeDrbApplyCheck(const WpeDrbState* state, const VqeFreqData* data, int32_t, uint32_t spectrum_set,
                                  const float* scratch)
 {
-    const int32_t code = pointer_code(state, kDereverbStateNull, kDereverbStateMisaligned);
+    const int32_t code = pointer_code(state, kDereverbNoState, kDereverbStateMisaligned);
     return code != 0 ? code : check_frame(data, spectrum_set, scratch);
 }
 
@@ -230,7 +231,7 @@ int32_t AudioVqeVoiceWpeDrbApply(WpeDrbState* state, const VqeFreqData* data, in
 void AudioVqeWpeDrbProcess(WpeDrbCore* core, const float* const* spectra, int32_t mic_count, uint16_t, float* out,
                            int32_t bins, float* scratch)
 {
-    for (int mic = 0; mic < mic_count; mic++) {
+    for (int mic = 0; mic < mic_count; ++mic) {
         core->history[mic].push(spectra[mic], core->halfFft);
     }
     if (mic_count == 1) {

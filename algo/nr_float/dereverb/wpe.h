@@ -24,7 +24,7 @@ struct WpeDrbCore;
 
 struct WpeDrbParams {
     uint16_t predDelay;  // frames, 0 .. 6; one that is shorter than the window takes speech out too
-    uint16_t predOrder;  // frames of each microphone, 0 .. 20
+    uint16_t predOrder;  // frames of each microphone, 0 .. 20: more reach a longer tail, and cost time
 };
 
 constexpr size_t kWpeScratchBytes = 1026 * sizeof(float);

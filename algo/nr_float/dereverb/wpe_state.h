@@ -1,3 +1,4 @@
+// What the dereverberation of the chain remembers.
 #pragma once
 
 #include "algo/nr_float/dereverb/dereverb_shared.h"

@@ -73,7 +73,7 @@ void AudioVqeDnnVecTanh(const float* in, int32_t count, float* out)
     for (; i + 4 <= count; i += 4) {
         store4(out + i, tanh4(load4(in + i)));
     }
-    for (; i < count; i++) {
+    for (; i < count; ++i) {
         out[i] = tanh4(splat4(in[i]))[0];
     }
 }
@@ -104,7 +104,7 @@ void AudioVqeDnnVecSoftmax(const float* in, int32_t count, float* out)
     // Counted from the largest, so that the sum neither overflows nor vanishes.
     const double largest = count > 0 ? *std::max_element(in, in + count) : 0.0;
     float sum = 0.0f;
-    for (int32_t i = 0; i < count; i++) {
+    for (int32_t i = 0; i < count; ++i) {
         out[i] = static_cast<float>(std::exp(in[i] - largest));
         sum += out[i];
     }
@@ -150,14 +150,14 @@ void CblasXgemm(const float* x, const float* weights, int32_t inputs, int32_t ou
 
 void AudioVqeDnnMul(const float* a, const float* b, int32_t count, float* out)
 {
-    for (int32_t i = 0; i < count; i++) {
+    for (int32_t i = 0; i < count; ++i) {
         out[i] = a[i] * b[i];
     }
 }
 
 void AudioVqeDnnMulMulAdd(const float* a, const float* b, const float* c, const float* d, int32_t count, float* out)
 {
-    for (int32_t i = 0; i < count; i++) {
+    for (int32_t i = 0; i < count; ++i) {
         out[i] = a[i] * b[i] + c[i] * d[i];
     }
 }
@@ -169,18 +169,18 @@ void AudioVqeCnnConv1(const AudioVqeCnnConv1Layer* layer, const float* in, float
     const int32_t hop = layer->stride * layer->inputChannels;
     AudioVqeDnnCopy(out, layer->bias, filters, layer->outputLength);
     // Four filters at a time; their weights are gathered once for all positions.
-    for (int32_t tap = 0; tap < taps; tap++) {
+    for (int32_t tap = 0; tap < taps; ++tap) {
         const float* const weights = layer->weights + tap;
         int32_t f = 0;
         for (; f + 4 <= filters; f += 4) {
             const FloatX4 weight = {weights[f * taps], weights[(f + 1) * taps], weights[(f + 2) * taps],
                                     weights[(f + 3) * taps]};
-            for (int32_t t = 0; t < layer->outputLength; t++) {
+            for (int32_t t = 0; t < layer->outputLength; ++t) {
                 store4(out + t * filters + f, load4(out + t * filters + f) + weight * in[t * hop + tap]);
             }
         }
-        for (; f < filters; f++) {
-            for (int32_t t = 0; t < layer->outputLength; t++) {
+        for (; f < filters; ++f) {
+            for (int32_t t = 0; t < layer->outputLength; ++t) {
                 out[t * filters + f] += weights[f * taps] * in[t * hop + tap];
             }
         }
@@ -194,8 +194,8 @@ void AudioVqeCnnBatchNormalization(const AudioVqeCnnBatchNormLayer* layer, const
     const float* const shift = scale + channels;
     const float* const mean = shift + channels;
     const float* const inverse_deviation = mean + channels;
-    for (int32_t t = 0; t < layer->length; t++, in += channels, out += channels) {
-        for (int32_t c = 0; c < channels; c++) {
+    for (int32_t t = 0; t < layer->length; ++t, in += channels, out += channels) {
+        for (int32_t c = 0; c < channels; ++c) {
             out[c] = shift[c] + scale[c] * (inverse_deviation[c] * (in[c] - mean[c]));
         }
     }
@@ -204,10 +204,10 @@ void AudioVqeCnnBatchNormalization(const AudioVqeCnnBatchNormLayer* layer, const
 void AudioVqeCnnMaxPooling(const AudioVqeCnnConv1Layer* layer, const float* in, float* out)
 {
     const int32_t channels = layer->filters;
-    for (int32_t t = 0; t < layer->pooledLength; t++, in += layer->poolStride * channels, out += channels) {
+    for (int32_t t = 0; t < layer->pooledLength; ++t, in += layer->poolStride * channels, out += channels) {
         AudioVqeVoiceCommonVecCopyFloattoFloat(in, channels, out);
-        for (int32_t later = 1; later < layer->poolSize; later++) {
-            for (int32_t c = 0; c < channels; c++) {
+        for (int32_t later = 1; later < layer->poolSize; ++later) {
+            for (int32_t c = 0; c < channels; ++c) {
                 out[c] = std::max(out[c], in[later * channels + c]);
             }
         }
@@ -217,7 +217,7 @@ void AudioVqeCnnMaxPooling(const AudioVqeCnnConv1Layer* layer, const float* in, 
 void AudioVqeDnnVecBatchNorm(const float* in, const float* mean, const float* deviation, const float* shift,
                              int32_t count, float* out)
 {
-    for (int32_t i = 0; i < count; i++) {
+    for (int32_t i = 0; i < count; ++i) {
         out[i] = (in[i] - mean[i]) / deviation[i] + shift[i];
     }
 }
@@ -225,7 +225,7 @@ void AudioVqeDnnVecBatchNorm(const float* in, const float* mean, const float* de
 void AudioVqeDnnVecBatchNormAllFrm(const float* in, const float* mean, const float* deviation, const float* shift,
                                    int32_t frames, int32_t count, float* out)
 {
-    for (int32_t frame = 0; frame < frames; frame++) {
+    for (int32_t frame = 0; frame < frames; ++frame) {
         AudioVqeDnnVecBatchNorm(in + frame * count, mean, deviation, shift, count, out + frame * count);
     }
 }

@@ -18,7 +18,7 @@ constexpr double kLeastEnergy = 1.4e-38;  // just a normal float; its logarithm 
 // Band i rises from edge i to edge i + 1 and falls to edge i + 2.
 constexpr std::array<double, kMusicMelBands + 2> kEdgesHz = [] {
     std::array<double, kMusicMelBands + 2> edges = {};
-    for (size_t i = 0; i + 1 < edges.size(); i++) {
+    for (size_t i = 0; i + 1 < edges.size(); ++i) {
         const double mel = kTopMel * static_cast<double>(i) / (kMusicMelBands + 1);
         if (mel < kKneeMel) {
             edges[i] = kKneeHz * mel / kKneeMel;
@@ -55,7 +55,7 @@ extern "C" {
 
 constexpr std::array<MusicMelBand, kMusicMelBands> AUDIOVQE_MUSICDETECTION_MEL_IDX = [] {
     std::array<MusicMelBand, kMusicMelBands> bands = {};
-    for (size_t band = 0; band < bands.size(); band++) {
+    for (size_t band = 0; band < bands.size(); ++band) {
         bands[band] = bins_of(band);
     }
     return bands;
@@ -64,9 +64,9 @@ constexpr std::array<MusicMelBand, kMusicMelBands> AUDIOVQE_MUSICDETECTION_MEL_I
 constexpr std::array<double, 1001> AUDIOVQE_MUSICDETECTION_MEL_BASIS = [] {
     std::array<double, 1001> weights = {};
     size_t count = 0;
-    for (size_t band = 0; band < kMusicMelBands; band++) {
+    for (size_t band = 0; band < kMusicMelBands; ++band) {
         const MusicMelBand bins = bins_of(band);
-        for (int32_t bin = bins.firstBin; bin <= bins.lastBin; bin++) {
+        for (int32_t bin = bins.firstBin; bin <= bins.lastBin; ++bin) {
             weights[count++] = weight_of(band, bin);
         }
     }
@@ -76,9 +76,9 @@ constexpr std::array<double, 1001> AUDIOVQE_MUSICDETECTION_MEL_BASIS = [] {
 void AudioVqeMusicDetectionLogMel(const MusicDetectionState* state, const float* power, float* out, int32_t bands)
 {
     const double* weight = state->melBasis;
-    for (int band = 0; band < std::min(bands, kMusicMelBands); band++) {
+    for (int band = 0; band < std::min(bands, kMusicMelBands); ++band) {
         float energy = 0.0f;
-        for (int bin = state->melIdx[band].firstBin; bin <= state->melIdx[band].lastBin; bin++) {
+        for (int bin = state->melIdx[band].firstBin; bin <= state->melIdx[band].lastBin; ++bin) {
             energy = static_cast<float>(energy + power[bin] * *weight++);
         }
         out[band] = approx::log(static_cast<float>(energy + kLeastEnergy));

@@ -4,6 +4,8 @@
 #include <cstring>
 
 #include "algo/common/checks.h"
+#include "algo/common/counters.h"
+#include "algo/float_frame/idioms.h"
 #include "algo/nr_float/music/music_state.h"
 
 namespace {
@@ -52,9 +54,9 @@ uint32_t AudioVqeMusicDetectionSize()
 int32_t AudioVqeMusicDetectionCreate(MusicDetectionState** handle, void* memory, uint32_t size)
 {
     if (handle == nullptr) {
-        return kMusicHandleNull;
+        return kMusicNoHandle;
     }
-    if (const int16_t code = pointer_fault(memory, kMusicMemoryNull, kMusicMemoryMisaligned); code != 0) {
+    if (const int16_t code = pointer_fault(memory, kMusicNoMemory, kMusicMemoryMisaligned); code != 0) {
         return code;
     }
     if (size < sizeof(MusicDetectionState)) {
@@ -67,13 +69,13 @@ int32_t AudioVqeMusicDetectionCreate(MusicDetectionState** handle, void* memory,
 
 int16_t AudioVqeMusicDetectionCheck(const MusicDetectionParams* params)
 {
-    const int16_t code = pointer_fault(params, kMusicCheckParamsNull, kMusicCheckParamsMisaligned);
+    const int16_t code = pointer_fault(params, kMusicCheckNoParams, kMusicCheckParamsMisaligned);
     return code != 0 ? code : window_fault(params->window);
 }
 
 int16_t AudioVqeMusicDetectionInit(MusicDetectionState* state)
 {
-    if (const int16_t code = pointer_fault(state, kMusicInitStateNull, kMusicInitStateMisaligned); code != 0) {
+    if (const int16_t code = pointer_fault(state, kMusicInitNoState, kMusicInitStateMisaligned); code != 0) {
         return code;
     }
     if (!is_created(*state)) {
@@ -94,9 +96,9 @@ int16_t AudioVqeMusicDetectionInit(MusicDetectionState* state)
 int16_t AudioVqeMusicDetectionSetParams(MusicDetectionState* state, const MusicDetectionParams* params,
                                         const float* weights)
 {
-    for (const int16_t code : {pointer_fault(state, kMusicSetStateNull, kMusicSetStateMisaligned),
-                               pointer_fault(params, kMusicSetParamsNull, kMusicSetParamsMisaligned),
-                               pointer_fault(weights, kMusicWeightsNull, kMusicWeightsMisaligned)}) {
+    for (const int16_t code : {pointer_fault(state, kMusicSetNoState, kMusicSetStateMisaligned),
+                               pointer_fault(params, kMusicSetNoParams, kMusicSetParamsMisaligned),
+                               pointer_fault(weights, kMusicNoWeights, kMusicWeightsMisaligned)}) {
         if (code != 0) {
             return code;
         }
@@ -119,8 +121,8 @@ int16_t AudioVqeMusicDetectionSetParams(MusicDetectionState* state, const MusicD
 
 int16_t AudioVqeMusicDetectionGetParams(const MusicDetectionState* state, MusicDetectionParams* params)
 {
-    for (const int16_t code : {pointer_fault(state, kMusicGetStateNull, kMusicGetStateMisaligned),
-                               pointer_fault(params, kMusicGetParamsNull, kMusicGetParamsMisaligned)}) {
+    for (const int16_t code : {pointer_fault(state, kMusicGetNoState, kMusicGetStateMisaligned),
+                               pointer_fault(params, kMusicGetNoParams, kMusicGetParamsMisaligned)}) {
         if (code != 0) {
             return code;
         }
@@ -137,7 +139,7 @@ int16_t AudioVqeMusicDetectionGetParams(const MusicDetectionState* state, MusicD
 
 int16_t AudioVqeMusicDetectionProcess(MusicDetectionState* state, const float* spectrum, float* probability)
 {
-    if (const int16_t code = pointer_fault(state, kMusicStateNull, kMusicStateMisaligned); code != 0) {
+    if (const int16_t code = pointer_fault(state, kMusicNoState, kMusicStateMisaligned); code != 0) {
         return code;
     }
     if (!guards_whole(*state)) {
@@ -147,10 +149,10 @@ int16_t AudioVqeMusicDetectionProcess(MusicDetectionState* state, const float* s
         return kMusicNotInitialised;
     }
     if (spectrum == nullptr) {
-        return kMusicSpectrumNull;
+        return kMusicNoSpectrum;
     }
     if (probability == nullptr) {
-        return kMusicProbabilityNull;
+        return kMusicNoProbability;
     }
     AudioVqeMusicDetectionMainProcess(state, spectrum, probability);
     return 0;
@@ -158,15 +160,15 @@ int16_t AudioVqeMusicDetectionProcess(MusicDetectionState* state, const float* s
 
 void AudioVqeMusicDetectionMainProcess(MusicDetectionState* state, const float* spectrum, float* probability)
 {
-    state->frameCount = std::min(state->frameCount, kLastFrameCount - 1) + 1;
+    count_up(state->frameCount, kLastFrameCount);
     state->warmUp = std::min(state->frameCount, kMusicWindowFrames);
     if (state->tag != kMusicReady) {  // the network has no weights
         state->net.windowCount = (state->net.windowCount + 1) % kMusicWindowFrames;
         return;
     }
     float power[kFftSize / 2 + 1];
-    for (int k = 0; k <= kFftSize / 2; k++) {
-        power[k] = spectrum[2 * k] * spectrum[2 * k] + spectrum[2 * k + 1] * spectrum[2 * k + 1];
+    for (int k = 0; k <= kFftSize / 2; ++k) {
+        power[k] = float_frame::bin_power(spectrum, k);
     }
     float features[kMusicMelBands];
     AudioVqeMusicDetectionLogMel(state, power, features, kMusicMelBands);
@@ -176,11 +178,11 @@ void AudioVqeMusicDetectionMainProcess(MusicDetectionState* state, const float* 
 int16_t AudioVqeMusicDetectionDelete(MusicDetectionState** handle)
 {
     if (handle == nullptr) {
-        return kMusicDeleteHandleNull;
+        return kMusicDeleteNoHandle;
     }
     MusicDetectionState* const state = *handle;
     if (state == nullptr) {
-        return kMusicDeleteStateNull;
+        return kMusicDeleteNoState;
     }
     if (!is_created(*state)) {
         return kMusicDeleteNotCreated;

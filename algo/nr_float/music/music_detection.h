@@ -12,7 +12,7 @@
 
 struct MusicDetectionState;
 
-// Which spectrum the detector hears.
+// Which spectrum of the uplink the detector hears.
 enum MusicDetectionMode : int32_t { kMusicBeforeNr = 0, kMusicAfterNr = 1, kMusicOff = 9 };
 
 struct MusicDetectionParams {
@@ -31,44 +31,44 @@ constexpr size_t kMusicSpectrumFloats = 1026;
 
 enum MusicDetectionCode : int16_t {
     // Create
-    kMusicHandleNull = -1,
-    kMusicMemoryNull = -2,
+    kMusicNoHandle = -1,
+    kMusicNoMemory = -2,
     kMusicMemoryTooSmall = -3,
     kMusicMemoryMisaligned = -4,
     // SetParams
     kMusicSetNotInitialised = -10,
     kMusicSetGuardBroken = -11,
-    kMusicSetStateNull = -12,
-    kMusicSetParamsNull = -13,
-    kMusicWeightsNull = -14,
+    kMusicSetNoState = -12,
+    kMusicSetNoParams = -13,
+    kMusicNoWeights = -14,
     kMusicSetStateMisaligned = -15,
     kMusicSetParamsMisaligned = -16,
     kMusicWeightsMisaligned = -17,
     // GetParams
     kMusicGetNotInitialised = -20,
     kMusicGetGuardBroken = -21,
-    kMusicGetStateNull = -22,
-    kMusicGetParamsNull = -23,
+    kMusicGetNoState = -22,
+    kMusicGetNoParams = -23,
     kMusicGetStateMisaligned = -24,
     kMusicGetParamsMisaligned = -25,
     // Check; the window's code comes from SetParams and GetParams too
-    kMusicCheckParamsNull = -30,
+    kMusicCheckNoParams = -30,
     kMusicWindowOutOfRange = -31,
     kMusicCheckParamsMisaligned = -32,
     // Init
-    kMusicInitStateNull = -52,
+    kMusicInitNoState = -52,
     kMusicInitStateMisaligned = -53,
     kMusicInitNotCreated = -56,
     // Delete
-    kMusicDeleteStateNull = -65,
-    kMusicDeleteHandleNull = -71,
+    kMusicDeleteNoState = -65,
+    kMusicDeleteNoHandle = -71,
     kMusicDeleteNotCreated = -72,
     // Process
-    kMusicSpectrumNull = -73,
-    kMusicProbabilityNull = -74,
+    kMusicNoSpectrum = -73,
+    kMusicNoProbability = -74,
     kMusicNotInitialised = -75,
     kMusicGuardBroken = -77,
-    kMusicStateNull = -78,
+    kMusicNoState = -78,
     kMusicStateMisaligned = -79,
 };
 

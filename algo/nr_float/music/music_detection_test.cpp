@@ -28,7 +28,7 @@ struct Detector {
     int16_t process() { return AudioVqeMusicDetectionProcess(state, spectrum.data(), &probability); }
     float after(int frames)
     {
-        for (int frame = 0; frame < frames; frame++) {
+        for (int frame = 0; frame < frames; ++frame) {
             EXPECT_EQ(process(), 0);
         }
         return probability;
@@ -62,14 +62,14 @@ TEST(MusicDetection, HasItsMelBank)
 TEST(MusicDetection, ItsNetworkGivesItsWorkedValues)
 {
     Detector detector;
-    for (size_t i = 0; i < kMusicWeightCount; i++) {
+    for (size_t i = 0; i < kMusicWeightCount; ++i) {
         const auto wave = static_cast<float>(0.5 * std::sin(0.37 * static_cast<double>(i)));
         detector.weights[i] = i < 64 || i >= 128 ? wave : i >= 80 && i < 112 ? 0.0f : 1.0f;
     }
     ASSERT_EQ(detector.set_params(), 0);
     Floats answers(1), features(kMusicMelBands);
-    for (int frame = 1; frame <= 62; frame++) {
-        for (int band = 0; band < kMusicMelBands; band++) {
+    for (int frame = 1; frame <= 62; ++frame) {
+        for (int band = 0; band < kMusicMelBands; ++band) {
             features[band] = static_cast<float>(std::sin(0.2 * band + 0.1 * frame));
         }
         AudioVqeDnnForward(&detector.state->net, features.data(), &answers.emplace_back(), 1);
@@ -108,7 +108,7 @@ TEST(MusicDetection, RefusesWhatComesOutOfTurnOrOutOfRange)
         {kMusicInitNotCreated, [](Detector& d) { return d.state->tag = 0, AudioVqeMusicDetectionInit(d.state); }},
         {kMusicSetNotInitialised, [&](Detector& d) { return create(d, 0, 98680), d.set_params(); }},
         {kMusicNotInitialised, [&](Detector& d) { return create(d, 0, 98680), d.process(); }},
-        {kMusicWeightsNull, [](Detector& d) { return AudioVqeMusicDetectionSetParams(d.state, &d.params, nullptr); }},
+        {kMusicNoWeights, [](Detector& d) { return AudioVqeMusicDetectionSetParams(d.state, &d.params, nullptr); }},
         {kMusicWindowOutOfRange, [](Detector& d) { return d.params.window = 0, d.set_params(); }},
         {kMusicWindowOutOfRange,
          [](Detector& d) { return d.params.window = 32, AudioVqeMusicDetectionCheck(&d.params); }},
@@ -116,7 +116,7 @@ TEST(MusicDetection, RefusesWhatComesOutOfTurnOrOutOfRange)
         {kMusicSetGuardBroken, [](Detector& d) { return d.state->guards[0] = 0, d.set_params(); }},
         {kMusicGetGuardBroken, [](Detector& d) { return d.state->guards[2] = 0, d.get_params(); }},
         {kMusicGuardBroken, [](Detector& d) { return d.state->guards[4] = 0, d.process(); }},
-        {kMusicSpectrumNull, [](Detector& d) { return AudioVqeMusicDetectionProcess(d.state, nullptr, nullptr); }}};
+        {kMusicNoSpectrum, [](Detector& d) { return AudioVqeMusicDetectionProcess(d.state, nullptr, nullptr); }}};
     for (const auto& [code, call] : cases) {
         Detector detector;
         EXPECT_EQ(call(detector), code);
@@ -130,7 +130,7 @@ TEST(MusicDetection, RefusesWhatComesOutOfTurnOrOutOfRange)
     EXPECT_EQ(detector.params.window, -5);
     EXPECT_EQ(detector.params.mode, kMusicOff);
     EXPECT_EQ(AudioVqeMusicDetectionDelete(&detector.state), 0);
-    EXPECT_EQ(AudioVqeMusicDetectionDelete(&detector.state), kMusicDeleteStateNull);
+    EXPECT_EQ(AudioVqeMusicDetectionDelete(&detector.state), kMusicDeleteNoState);
     EXPECT_EQ(AudioVqeMusicDetectionInit(detector.memory.as<MusicDetectionState>()), kMusicInitNotCreated);
 }
 

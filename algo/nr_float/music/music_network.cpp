@@ -57,7 +57,7 @@ extern "C" {
 
 void AudioVqeDnnForwardInit(MusicDetectionNet* net, const float* weights)
 {
-    net->reserved0 = net->reserved20 = 0;
+    net->reservedFirst = net->reservedAfterSizes = 0;
     net->windowCount = 0;
     net->windowLength = kMusicWindowFrames;
     net->inputSize = kMusicMelBands;
@@ -154,7 +154,7 @@ void AudioVqeDnnDenseForward(const AudioVqeDnnDenseLayer* layer, const float* x,
 {
     AudioVqeDnnCopy(out, layer->bias, layer->outputSize, rows);
     CblasXgemm(x, layer->weights, layer->inputSize, layer->outputSize, out, rows);
-    for (int32_t row = 0; row < rows; row++) {
+    for (int32_t row = 0; row < rows; ++row) {
         float* const values = out + row * layer->outputSize;
         AudioVqeDnnActivation(values, layer->activation, layer->outputSize, values);
     }

@@ -47,12 +47,12 @@ struct AudioVqeDnnDenseLayer {
 };
 
 struct MusicDetectionNet {
-    int32_t reserved0;
+    int32_t reservedFirst;
     int32_t windowCount;  // frames of this window so far, 0 .. 30
     int32_t windowLength;
     int32_t inputSize;
     int32_t outputSize;
-    int32_t reserved20;
+    int32_t reservedAfterSizes;
     AudioVqeCnnConv1Layer convolution;
     AudioVqeCnnBatchNormLayer normalisation;
     AudioVqeDnnLstmLayer lstm1;

@@ -27,12 +27,12 @@ struct MusicDetectionState {
     int32_t fftSize;
     int32_t rate;  // Hz
     int32_t melBands;
-    int32_t window;
-    int32_t reserved28;
+    int32_t window;  // the parameter, frames
+    int32_t reservedAfterWindow;
     const MusicMelBand* melIdx;
     const double* melBasis;
-    int32_t mode;
-    int32_t reserved52;
+    int32_t mode;  // a MusicDetectionMode
+    int32_t reservedAfterMode;
     MusicDetectionNet net;
     uint8_t reserved[16388];
     uint32_t guards[5];

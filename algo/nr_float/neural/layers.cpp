@@ -53,36 +53,36 @@ void add_weighted_rows(const float* weights, int count, const float* rows, int p
     int p = 0;
     for (; p + 4 * kGroups <= positions; p += 4 * kGroups) {
         FloatX4 sums[kOutputs][kGroups];
-        for (int m = 0; m < kOutputs; m++) {
-            for (int g = 0; g < kGroups; g++) {
+        for (int m = 0; m < kOutputs; ++m) {
+            for (int g = 0; g < kGroups; ++g) {
                 sums[m][g] = load4(out + m * positions + p + 4 * g);
             }
         }
-        for (int k = 0; k < count; k++) {
-            for (int m = 0; m < kOutputs; m++) {
+        for (int k = 0; k < count; ++k) {
+            for (int m = 0; m < kOutputs; ++m) {
                 const FloatX4 weight = splat4(weights[m * count + k]);
-                for (int g = 0; g < kGroups; g++) {
+                for (int g = 0; g < kGroups; ++g) {
                     sums[m][g] = fma4(weight, load4(rows + k * positions + p + 4 * g), sums[m][g]);
                 }
             }
         }
-        for (int m = 0; m < kOutputs; m++) {
-            for (int g = 0; g < kGroups; g++) {
+        for (int m = 0; m < kOutputs; ++m) {
+            for (int g = 0; g < kGroups; ++g) {
                 store4(out + m * positions + p + 4 * g, sums[m][g]);
             }
         }
     }
-    for (; p < positions; p++) {
+    for (; p < positions; ++p) {
         float sums[kOutputs];
-        for (int m = 0; m < kOutputs; m++) {
+        for (int m = 0; m < kOutputs; ++m) {
             sums[m] = out[m * positions + p];
         }
-        for (int k = 0; k < count; k++) {
-            for (int m = 0; m < kOutputs; m++) {
+        for (int k = 0; k < count; ++k) {
+            for (int m = 0; m < kOutputs; ++m) {
                 sums[m] = std::fma(weights[m * count + k], rows[k * positions + p], sums[m]);
             }
         }
-        for (int m = 0; m < kOutputs; m++) {
+        for (int m = 0; m < kOutputs; ++m) {
             out[m * positions + p] = sums[m];
         }
     }
@@ -107,8 +107,8 @@ void gather_tap(const AiNrV2ConvLayer& layer, Extent out, const float* channel, 
     const int left = kernel_column * layer.dilationW - layer.padW;
     const Inside ys(top, layer.strideH, layer.height, out.height);
     const Inside xs(left, layer.strideW, layer.width, out.width);
-    for (int x = xs.begin; x < xs.end; x++) {
-        for (int y = ys.begin; y < ys.end; y++) {
+    for (int x = xs.begin; x < xs.end; ++x) {
+        for (int y = ys.begin; y < ys.end; ++y) {
             row[y * out.width + x] = channel[(top + y * layer.strideH) * layer.width + left + x * layer.strideW];
         }
     }
@@ -120,8 +120,8 @@ void gather_column(const AiNrV2ConvLayer& layer, int out_width, const float* cha
 {
     const int left = kernel_column * layer.dilationW - layer.padW;
     const Inside xs(left, layer.strideW, out_width, layer.width);
-    for (int x = xs.begin; x < xs.end; x++) {
-        for (int y = 0; y < layer.height; y++) {
+    for (int x = xs.begin; x < xs.end; ++x) {
+        for (int y = 0; y < layer.height; ++y) {
             row[y * out_width + left + x * layer.strideW] = channel[y * layer.width + x];
         }
     }
@@ -129,12 +129,12 @@ void gather_column(const AiNrV2ConvLayer& layer, int out_width, const float* cha
 
 void normalise_and_rectify(const AiNrV2NormLayer& norm, int channels, int positions, float* values)
 {
-    for (int c = 0; c < channels; c++) {
+    for (int c = 0; c < channels; ++c) {
         const auto gain = static_cast<float>(norm.scale[c] / std::sqrt(norm.variance[c] + kVarianceOffset));
         const float mean = norm.mean[c];
         const float shift = norm.shift[c];
         float* const channel = values + c * positions;
-        for (int p = 0; p < positions; p++) {
+        for (int p = 0; p < positions; ++p) {
             channel[p] = gain * (channel[p] - mean) + shift;
         }
     }
@@ -167,7 +167,7 @@ void apply_tanh(float* values, int count)
     for (; i + 4 <= count; i += 4) {
         store4(values + i, tanh4(load4(values + i)));
     }
-    for (; i < count; i++) {  // in double, where the maths libraries of all processors round alike
+    for (; i < count; ++i) {  // in double, where the maths libraries of all processors round alike
         values[i] = static_cast<float>(std::tanh(static_cast<double>(values[i])));
     }
 }
@@ -194,11 +194,11 @@ void gru_step(const AiNrV2GruLayer& gru, float* hidden, const float* x, float* o
     apply_sigmoid(reset, 2 * units);
     affine(gru.candInWeights, gru.candInBias, joined, inputs, candidate, units);
     affine(gru.candHidWeights, gru.candHidBias, hidden, units, from_hidden, units);
-    for (int i = 0; i < units; i++) {
+    for (int i = 0; i < units; ++i) {
         candidate[i] += reset[i] * from_hidden[i];
     }
     apply_tanh(candidate, units);
-    for (int i = 0; i < units; i++) {
+    for (int i = 0; i < units; ++i) {
         hidden[i] = (1.0f - update[i]) * candidate[i] + update[i] * hidden[i];
     }
     std::copy_n(hidden, units, out);
@@ -208,7 +208,7 @@ void gru_step(const AiNrV2GruLayer& gru, float* hidden, const float* x, float* o
 
 void ainr::leaky_relu(float* values, int count)
 {
-    for (int i = 0; i < count; i++) {
+    for (int i = 0; i < count; ++i) {
         values[i] = std::max(values[i], kLeak * values[i]);
     }
 }
@@ -224,8 +224,8 @@ void ainr::transposed_convolution(const AiNrV2ConvLayer& layer, const float* inp
     float* const rows = scratch;
     float* const columns = rows + taps * positions;
     std::fill_n(scratch, (taps + sums) * positions, 0.0f);
-    for (int column = 0; column < layer.kernelW; column++) {
-        for (int c = 0; c < layer.inChannels; c++) {
+    for (int column = 0; column < layer.kernelW; ++column) {
+        for (int c = 0; c < layer.inChannels; ++c) {
             gather_column(layer, out.width, input + c * layer.height * layer.width, column,
                           rows + (column * layer.inChannels + c) * positions);
         }
@@ -237,9 +237,9 @@ void ainr::transposed_convolution(const AiNrV2ConvLayer& layer, const float* inp
     along_frequency.kernelW = along_frequency.strideW = 1;
     along_frequency.padW = 0;
     AudioVqeVoiceAiNrV2Col2Im(columns, &along_frequency, output);
-    for (int c = 0; c < layer.outChannels; c++) {
+    for (int c = 0; c < layer.outChannels; ++c) {
         const float bias = layer.bias[c];
-        for (int p = 0; p < out.size(); p++) {
+        for (int p = 0; p < out.size(); ++p) {
             output[c * out.size() + p] += bias;
         }
     }
@@ -258,14 +258,14 @@ void AudioVqeVoiceAiNrV2Conv2d(const AiNrV2ConvLayer* layer, const float* input,
     const int taps = layer->inChannels * layer->kernelH * layer->kernelW;
     std::fill_n(scratch, taps * out.size(), 0.0f);
     float* row = scratch;
-    for (int c = 0; c < layer->inChannels; c++) {
-        for (int kernel_row = 0; kernel_row < layer->kernelH; kernel_row++) {
-            for (int kernel_column = 0; kernel_column < layer->kernelW; kernel_column++, row += out.size()) {
+    for (int c = 0; c < layer->inChannels; ++c) {
+        for (int kernel_row = 0; kernel_row < layer->kernelH; ++kernel_row) {
+            for (int kernel_column = 0; kernel_column < layer->kernelW; ++kernel_column, row += out.size()) {
                 gather_tap(*layer, out, input + c * layer->height * layer->width, kernel_row, kernel_column, row);
             }
         }
     }
-    for (int c = 0; c < layer->outChannels; c++) {
+    for (int c = 0; c < layer->outChannels; ++c) {
         std::fill_n(output + c * out.size(), out.size(), layer->bias[c]);
     }
     add_weighted_rows(layer->weights, layer->outChannels, taps, scratch, out.size(), output);
@@ -275,15 +275,15 @@ void AudioVqeVoiceAiNrV2Col2Im(const float* columns, const AiNrV2ConvLayer* laye
 {
     const Extent out = transposed(*layer);
     std::fill_n(output, layer->outChannels * out.size(), 0.0f);
-    for (int c = 0; c < layer->outChannels; c++) {
+    for (int c = 0; c < layer->outChannels; ++c) {
         float* const channel = output + c * out.size();
-        for (int tap = 0; tap < layer->kernelH * layer->kernelW; tap++, columns += layer->height * layer->width) {
+        for (int tap = 0; tap < layer->kernelH * layer->kernelW; ++tap, columns += layer->height * layer->width) {
             const int top = tap / layer->kernelW * layer->dilationH - layer->padH;
             const int left = tap % layer->kernelW * layer->dilationW - layer->padW;
             const Inside ys(top, layer->strideH, out.height, layer->height);
             const Inside xs(left, layer->strideW, out.width, layer->width);
-            for (int x = xs.begin; x < xs.end; x++) {
-                for (int y = ys.begin; y < ys.end; y++) {
+            for (int x = xs.begin; x < xs.end; ++x) {
+                for (int y = ys.begin; y < ys.end; ++y) {
                     channel[(top + y * layer->strideH) * out.width + left + x * layer->strideW] +=
                         columns[y * layer->width + x];
                 }

@@ -114,10 +114,10 @@ constexpr void fc_tensor(AiNrV2State& state, auto take)
 
 constexpr void all_tensors(AiNrV2State& state, auto take)
 {
-    for (int index = 0; index < kDepth; index++) {
+    for (int index = 0; index < kDepth; ++index) {
         encoder_tensors(state, index, take);
     }
-    for (int index = 0; index < kDepth; index++) {
+    for (int index = 0; index < kDepth; ++index) {
         decoder_tensors(state, index, take);
     }
     candidate_tensors(state, kInterGru0, take);
@@ -183,7 +183,7 @@ void AudioVqeVoiceAiNrV2InitHandleNetList(AiNrV2State* state)
 
 void AudioVqeVoiceAiNrV2InitHandleConvList(AiNrV2State* state)
 {
-    for (int index = 0; index < kDepth; index++) {
+    for (int index = 0; index < kDepth; ++index) {
         set_geometry(state->conv[kEncoderConv + index], encoder_shape(index), 2, 0);
     }
 }
@@ -208,7 +208,7 @@ void AudioVqeVoiceAiNrV2InitHandleGruList(AiNrV2State* state)
 void AudioVqeVoiceAiNrV2InitHandleConvTransposeList(AiNrV2State* state)
 {
     // Three frames in would be five out; the padding leaves the one that all three reach.
-    for (int index = 0; index < kDepth; index++) {
+    for (int index = 0; index < kDepth; ++index) {
         set_geometry(state->conv[kDecoderConv + index], decoder_shape(index), 2, kFrames - 1);
     }
 }

@@ -12,13 +12,14 @@ using namespace ainr;
 namespace {
 
 constexpr int kPositionRoom = kAiNrPositions + 3;  // in whole groups of four
+constexpr int kLayerScratchFloats = 16962;         // more than any layer takes
 
 struct Work {
     float values[kChannels[1] * kHeights[1]];  // the latest layer's output; none is larger
     float byPosition[kCoreHeight][kCoreChannels];
     float bothDirections[kCoreHeight][kCoreChannels];
     float magnitude[kPositionRoom];
-    float layers[16962];
+    float layers[kLayerScratchFloats];
 };
 static_assert(sizeof(Work) <= kAiNrScratchFloats * sizeof(float));
 
@@ -26,7 +27,7 @@ static_assert(sizeof(Work) <= kAiNrScratchFloats * sizeof(float));
 void remember(std::span<float> history, const float* values)
 {
     std::shift_left(history.begin(), history.end(), 1);
-    for (size_t i = 0; i < history.size() / kFrames; i++) {
+    for (size_t i = 0; i < history.size() / kFrames; ++i) {
         history[kFrames * i + kFrames - 1] = values[i];
     }
 }
@@ -55,7 +56,7 @@ void encode(AiNrV2State& state, Work& work)
         remember(history, work.values);
         const AiNrV2Buffers buffers = {history.data(), work.values, work.layers};
         AudioVqeVoiceAiNrV2EncoderForward(&state, &buffers, layer, layer);
-        layer++;
+        ++layer;
     }
 }
 
@@ -65,12 +66,12 @@ void recur_along_frequency(AiNrV2State& state, Work& work)
     AiNrV2GruLayer& downwards = state.gru[kIntraBackward];
     std::fill_n(upwards.hiddenA, kIntraHidden, 0.0f);
     std::fill_n(downwards.hiddenB, kIntraHidden, 0.0f);
-    for (int c = 0; c < kCoreChannels; c++) {
-        for (int y = 0; y < kCoreHeight; y++) {
+    for (int c = 0; c < kCoreChannels; ++c) {
+        for (int y = 0; y < kCoreHeight; ++y) {
             work.byPosition[y][c] = work.values[c * kCoreHeight + y];
         }
     }
-    for (int up = 0, down = kCoreHeight - 1; up < kCoreHeight; up++, down--) {
+    for (int up = 0, down = kCoreHeight - 1; up < kCoreHeight; ++up, --down) {
         AudioVqeVoiceAiNrV2GruForwardA(&upwards, work.byPosition[up], work.bothDirections[up], work.layers);
         AudioVqeVoiceAiNrV2GruForwardB(&downwards, work.byPosition[down], work.bothDirections[down] + kIntraHidden,
                                        work.layers);
@@ -94,9 +95,9 @@ void weigh_by_attention(AiNrV2State& state, Work& work)
         remember(history, work.values);
         const AiNrV2Buffers buffers = {history.data(), work.values, work.layers};
         AudioVqeVoiceAiNrV2AttentionConvForward(&state, &buffers, layer, layer);
-        layer++;
+        ++layer;
     }
-    for (size_t i = 0; i < kCoreSize; i++) {
+    for (size_t i = 0; i < kCoreSize; ++i) {
         work.values[i] *= newest(state.attention1History, i);
     }
 }
@@ -105,12 +106,12 @@ void decode(AiNrV2State& state, Work& work)
 {
     const auto histories = decoder_histories(state);
     const auto encoded = encoder_histories(state);
-    for (uint32_t layer = 0; layer < kDepth - 1; layer++) {
+    for (uint32_t layer = 0; layer < kDepth - 1; ++layer) {
         remember(histories[layer], work.values);
         AudioVqeVoiceAiNrV2DecoderForward(&state.conv[kDecoderConv + layer], histories[layer].data(), work.values,
                                           work.layers, &state, kDecoderNorm + layer);
         const std::span<const float> skipped = encoded[kDepth - 1 - layer];
-        for (size_t i = 0; i < skipped.size() / kFrames; i++) {
+        for (size_t i = 0; i < skipped.size() / kFrames; ++i) {
             work.values[i] += newest(skipped, i);
         }
     }
@@ -125,7 +126,7 @@ void bound_mask(Work& work, float* mask_re, float* mask_im)
     const float* const re = work.values;
     const float* const im = re + kAiNrPositions;
     float* const factor = work.magnitude;
-    for (int y = 0; y < kAiNrPositions; y++) {
+    for (int y = 0; y < kAiNrPositions; ++y) {
         work.magnitude[y] = std::sqrt(re[y] * re[y] + im[y] * im[y]);
     }
     std::fill(work.magnitude + kAiNrPositions, work.magnitude + kPositionRoom, 0.0f);
@@ -133,7 +134,7 @@ void bound_mask(Work& work, float* mask_re, float* mask_im)
         const FloatX4 magnitude = load4(work.magnitude + y);
         store4(factor + y, select4(magnitude == 0.0f, splat4(0.0f), min4(splat4(1.0f), tanh4(magnitude)) / magnitude));
     }
-    for (int y = 0; y < kAiNrPositions; y++) {
+    for (int y = 0; y < kAiNrPositions; ++y) {
         mask_re[y] = re[y] * factor[y];
         mask_im[y] = im[y] * factor[y];
     }
@@ -142,7 +143,7 @@ void bound_mask(Work& work, float* mask_re, float* mask_im)
 void average_magnitudes(const float* re, const float* im, float* magnitude)
 {
     const auto power = [=](int y) { return re[y] * re[y] + im[y] * im[y]; };
-    for (int k = 0; k < kAiNrMagnitudes - 1; k++) {
+    for (int k = 0; k < kAiNrMagnitudes - 1; ++k) {
         const double sum = std::sqrt(double{power(2 * k)}) + std::sqrt(double{power(2 * k + 1)});
         magnitude[k] = std::min(static_cast<float>(0.5 * sum), 1.0f);  // rounding may pass 1
     }

@@ -9,7 +9,7 @@ namespace {
 
 void average_pairs(float* mask)
 {
-    for (int k = 0; k < kAiNrMagnitudes - 1; k++) {
+    for (int k = 0; k < kAiNrMagnitudes - 1; ++k) {
         mask[k] = 0.5f * (mask[2 * k] + mask[2 * k + 1]);
     }
     mask[kAiNrMagnitudes - 1] = mask[kAiNrPositions - 1];
@@ -22,7 +22,7 @@ extern "C" {
 int32_t AudioVqeVoiceAiNrV2GetSize(uint32_t* size)
 {
     if (size == nullptr) {
-        return kAiNrSizeNull;
+        return kAiNrNoSize;
     }
     *size = sizeof(AiNrV2State);
     return 0;
@@ -31,7 +31,7 @@ int32_t AudioVqeVoiceAiNrV2GetSize(uint32_t* size)
 int32_t AudioVqeVoiceAiNrV2Init(AiNrV2State* state)
 {
     if (state == nullptr) {
-        return kAiNrInitStateNull;
+        return kAiNrInitNoState;
     }
     AudioVqeVoiceAiNrV2InitHandleNetList(state);
     return 0;
@@ -40,7 +40,7 @@ int32_t AudioVqeVoiceAiNrV2Init(AiNrV2State* state)
 int32_t AudioVqeVoiceAiNrV2SetParam(AiNrV2State* state, const float* weights)
 {
     if (state == nullptr) {
-        return kAiNrStateNull;
+        return kAiNrNoState;
     }
     if (weights == nullptr) {
         return kAiNrNoWeights;
@@ -51,14 +51,14 @@ int32_t AudioVqeVoiceAiNrV2SetParam(AiNrV2State* state, const float* weights)
 
 int32_t AudioVqeVoiceAiNrV2GetParam(const AiNrV2State* state)
 {
-    return state == nullptr ? kAiNrStateNull : 0;
+    return state == nullptr ? kAiNrNoState : 0;
 }
 
 int32_t AudioVqeVoiceAiNrV2Apply(AiNrV2State* state, const float* re, const float* im, float* mask_re, float* mask_im,
                                  float* mask_magnitude, float* scratch)
 {
     if (state == nullptr) {
-        return kAiNrStateNull;
+        return kAiNrNoState;
     }
     if (state->intraFcWeights == nullptr) {
         // The chain multiplies by the mask whatever the answer is.
@@ -79,7 +79,7 @@ int32_t AudioVqeVoiceAiNrV2GainApply(int32_t fft_length, VqeFreqData* data, floa
     }
     float* const spectrum = data->entries[kSetA][0];
     const int bins = std::min(fft_length / 2 + 1, kAiNrPositions);
-    for (int k = 0; k < bins; k++) {
+    for (int k = 0; k < bins; ++k) {
         const float re = spectrum[2 * k];
         const float im = spectrum[2 * k + 1];
         spectrum[2 * k] = std::fma(re, mask_re[k], -(im * mask_im[k]));

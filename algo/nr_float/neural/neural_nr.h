@@ -18,10 +18,10 @@ constexpr size_t kAiNrWeightCount = 508766;
 constexpr size_t kAiNrScratchFloats = 26962;
 
 enum AiNrCode : int32_t {
-    kAiNrStateNull = -1,
+    kAiNrNoState = -1,
     kAiNrNoWeights = -5,
-    kAiNrSizeNull = -13,
-    kAiNrInitStateNull = -14,
+    kAiNrNoSize = -13,
+    kAiNrInitNoState = -14,
 };
 
 extern "C" {

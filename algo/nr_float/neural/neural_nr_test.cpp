@@ -55,13 +55,13 @@ public:
     {
         constexpr int kChannels[] = {2, 4, 4, 8, 8, 12};
         Map skips[5];
-        for (int i = 0; i < 5; i++) {
+        for (int i = 0; i < 5; ++i) {
             skips[i] = x = convolve(i, kEncoders[i], kChannels[i], kChannels[i + 1], kHalve, x);
         }
         x = gru(351320, 1365752, gru(16760, 698264, along_frequency(x), hidden_[0]), hidden_[1]);
         const Map gate = convolve(6, kAttention[1], 12, 12, kKeep, convolve(5, kAttention[0], 12, 12, kKeep, x));
-        for (int i = 0; i < 5; i++) {
-            for (size_t k = 0; k < x.size(); k++) {
+        for (int i = 0; i < 5; ++i) {
+            for (size_t k = 0; k < x.size(); ++k) {
                 x[k] = i == 0 ? x[k] * gate[k] : x[k] + skips[4 - i][k];
             }
             x = convolve(7 + i, kDecoders[i], kChannels[5 - i], kChannels[4 - i], kDouble, x);
@@ -84,11 +84,11 @@ private:
         const int out_height = heights == kHalve ? height / 2 + 1 : heights == kKeep ? height : 2 * height - 1;
         const float* const w = at(offset);
         Map out;
-        for (int o = 0; o < outs; o++) {
+        for (int o = 0; o < outs; ++o) {
             const float* const own = w + ins * outs * 9 + o;  // bias, scale, shift, mean, variance
-            for (int y = 0; y < out_height; y++) {
+            for (int y = 0; y < out_height; ++y) {
                 double sum = own[0];
-                for (int tap = 0; tap < 9 * ins; tap++) {
+                for (int tap = 0; tap < 9 * ins; ++tap) {
                     const int i = tap / 9, row = tap / 3 % 3, column = tap % 3;
                     const int from = (heights == kHalve ? 2 * y : y) + (heights == kDouble ? 1 - row : row - 1);
                     if (heights != kDouble && from >= 0 && from < height) {
@@ -118,7 +118,7 @@ private:
             return 1 / (1 + std::exp(-sum - gates[2 * units * both + row]));
         };
         Map next;
-        for (size_t u = 0; u < units; u++) {
+        for (size_t u = 0; u < units; ++u) {
             const float* const bias = candidate + units * both + u;
             const double from_hidden = dot(candidate + units * ins + u * units, h) + bias[units];
             const double n = std::tanh(dot(candidate + u * ins, x) + bias[0] + gate(u) * from_hidden);
@@ -132,15 +132,15 @@ private:
         Map out(204), up(6), down(6);
         const auto add = [&](int y, int candidate, int gates, Map& h, int first_input) {
             Map column;
-            for (int c = 0; c < 12; c++) {
+            for (int c = 0; c < 12; ++c) {
                 column.push_back(x[c * 17 + y]);
             }
             gru(candidate, gates, column, h);
-            for (int c = 0; c < 12; c++) {
+            for (int c = 0; c < 12; ++c) {
                 out[c * 17 + y] += dot(at(697688) + c * 12 + first_input, h);
             }
         };
-        for (int y = 0; y < 17; y++) {
+        for (int y = 0; y < 17; ++y) {
             add(y, 696728, 2033240, up, 0);
             add(16 - y, 697208, 2034152, down, 6);
         }
@@ -157,19 +157,19 @@ TEST(NeuralNr, ComputesItsNetworkWithTheSameBitsEverywhere)
     Reducer reducer(random_noise_reduction_weights());
     Model model(reducer.weights);
     Crc32 checksum;
-    for (uint32_t frame = 0; frame < 6; frame++) {
+    for (uint32_t frame = 0; frame < 6; ++frame) {
         const Floats input = random_floats(2 * kAiNrPositions, frame, 2);
         ASSERT_EQ(reducer.apply(input), 0);
         const Model::Map raw = model.step({input.begin(), input.end()});
         std::vector<double> magnitudes;
-        for (int y = 0; y < kAiNrPositions; y++) {
+        for (int y = 0; y < kAiNrPositions; ++y) {
             const std::complex<double> value(raw[y], raw[kAiNrPositions + y]);
             magnitudes.push_back(std::tanh(std::abs(value)));
             const std::complex<double> mask = std::polar(magnitudes[y], std::arg(value));
             ASSERT_LT(std::abs(mask - std::complex<double>(reducer.re[y], reducer.im[y])), 1e-5) << frame << " " << y;
             checksum.add(reducer.re[y]);
         }
-        for (int k = 0; k < kAiNrMagnitudes; k++) {
+        for (int k = 0; k < kAiNrMagnitudes; ++k) {
             ASSERT_NEAR(reducer.magnitude[k], (magnitudes[2 * k] + magnitudes[std::min(2 * k + 1, 512)]) / 2, 1e-5);
         }
     }
@@ -189,7 +189,7 @@ TEST(NeuralNr, GivesTheMaskOfItsLastBiasAndAMaskOfOneWithoutWeights)
 {
     const Floats input = random_floats(2 * kAiNrPositions, 1, 30000);
     const auto expect_mask = [](const Reducer& reducer, float value) {
-        for (int y = 0; y < kAiNrPositions; y++) {
+        for (int y = 0; y < kAiNrPositions; ++y) {
             ASSERT_NEAR(reducer.re[y], value, 2e-7);
             ASSERT_EQ(reducer.im[y], 0);
             ASSERT_NEAR(reducer.magnitude[y / 2], std::abs(value), 2e-7);
@@ -206,7 +206,7 @@ TEST(NeuralNr, GivesTheMaskOfItsLastBiasAndAMaskOfOneWithoutWeights)
     EXPECT_EQ(without.apply(input), kAiNrNoWeights);
     expect_mask(without, 1);
     without.state = nullptr;
-    EXPECT_EQ(without.apply(input), kAiNrStateNull);
+    EXPECT_EQ(without.apply(input), kAiNrNoState);
 }
 
 TEST(NeuralNr, ItsMappersInTurnAreSetParam)
@@ -236,7 +236,7 @@ TEST(NeuralNr, MultipliesEachBinByItsPositionsOfTheMask)
         VqeFreqData data = {};
         data.entries[kSetA][0] = spectrum.data();
         EXPECT_EQ(AudioVqeVoiceAiNrV2GainApply(fft, &data, re.data(), im.data()), 0);
-        for (int k = 0; k <= fft / 2; k++) {
+        for (int k = 0; k <= fft / 2; ++k) {
             const float mask = fft == 1024 ? k : k < 256 ? 2 * k + 0.5f : 512;
             ASSERT_EQ(spectrum[2 * k], mask - 2);
             ASSERT_EQ(spectrum[2 * k + 1], mask + 2);

@@ -18,7 +18,7 @@ inline std::vector<float> random_noise_reduction_weights()
     // Variances must be positive; these keep the level from layer to layer.
     for (const AiNrV2NormLayer& norm : state.norm) {
         const auto channels = norm.variance - norm.mean;
-        for (int c = 0; c < channels; c++) {
+        for (int c = 0; c < channels; ++c) {
             float& variance = weights[static_cast<size_t>(norm.variance - weights.data() + c)];
             variance = 0.02f + 0.1f * std::abs(variance);
         }

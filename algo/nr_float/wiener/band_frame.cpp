@@ -62,7 +62,7 @@ void estimate_clean_power(const PmwfBandState& band, const float* prior_snr, con
 {
     float* const gains = clean_power;
     find_gains(prior_snr, post_snr, band.gainFloor, bins, gains);
-    for (int k = 0; k < bins; k++) {
+    for (int k = 0; k < bins; ++k) {
         clean_power[k] = gains[k] * gains[k] * band.enhPowIn[k];
     }
 }
@@ -84,10 +84,10 @@ bool highs_dominate(const PmwfBandState& band)
 void write_results(const PmwfBandState& band, const float* power, const PmwfBandFrame& frame)
 {
     const int bins = band.bins();
-    for (int k = 0; k < bins; k++) {
+    for (int k = 0; k < bins; ++k) {
         frame.gains[k] = gain_between(band.enhPow[k], power[k]);
     }
-    for (int k = 0; k < bins; k++) {
+    for (int k = 0; k < bins; ++k) {
         frame.indicator[k] = band.postSnr[k] > kIndicatorSnr ? 1.0f : 0.0f;
     }
 }
@@ -95,7 +95,7 @@ void write_results(const PmwfBandState& band, const float* power, const PmwfBand
 void limit_highs(const PmwfBandState& band, float* gains)
 {
     const uint32_t cutoff_bin = band.fftLength * static_cast<uint32_t>(band.params.attenuationCutoffHz) / kBandRateHz;
-    for (uint32_t k = band.bandIndex == 0 ? cutoff_bin + 1 : 0; k < static_cast<uint32_t>(band.bins()); k++) {
+    for (uint32_t k = band.bandIndex == 0 ? cutoff_bin + 1 : 0; k < static_cast<uint32_t>(band.bins()); ++k) {
         gains[k] = std::min(gains[k], band.attenGain);
     }
 }

@@ -70,7 +70,7 @@ void AudioPmwfSpec2CepSpectrum(PmwfBandState* band, const float* clean_power, fl
 void AudioPmwfSpecTo10Log10Spectrum(const PmwfBandState* band, const float* clean_power, float* level_db)
 {
     const int bins = band->cepBins;
-    for (int k = 0; k < bins; k++) {
+    for (int k = 0; k < bins; ++k) {
         level_db[k] = kDbPerLn * approx::log(clean_power[k]);
     }
 }
@@ -82,7 +82,7 @@ int32_t AudioVoiceCeptrumJudge(PmwfBandState* band, const float* cepstrum, float
     const float* const smoothing =
         band->fftLength == 512 ? g_PMWF_ALPHA_CEP_512_FFT.data() : g_PMWF_ALPHA_CEP_1024_FFT.data();
     float* const memory = band->cepSmooth;
-    for (int q = 0; q < length; q++) {
+    for (int q = 0; q < length; ++q) {
         memory[q] = smoothing[q] * memory[q] + (1.0f - smoothing[q]) * cepstrum[q];
     }
     const int8_t* const mask = band->harmTcs.harmonicMask;
@@ -94,7 +94,7 @@ int32_t AudioVoiceCeptrumJudge(PmwfBandState* band, const float* cepstrum, float
     std::copy_n(memory, length, smoothed);
     std::copy_n(memory, length, boosted);
     const int first_pitch = band->cepMinLag - 1;
-    for (int q = first_pitch; q < length; q++) {
+    for (int q = first_pitch; q < length; ++q) {
         const bool is_pitch = q < band->cepMaxLag && pitch_probability[q - first_pitch] > kSurePitch;
         if (is_pitch || cepstrum[q] > band->cepKeepThreshold) {
             smoothed[q] = cepstrum[q];

@@ -21,6 +21,7 @@ constexpr int kHarmonicBinsOfVoice = 4;
 constexpr float kMostPostSnr = 32768.0f;  // 45 dB
 // The likelihood ratio of one bin, raised to a weight for the bins that were averaged.
 // At FFT 1024 the bins below 500 Hz have weights of their own.
+constexpr int kLowBinsAt1024 = 32;
 constexpr float kLocalWeightAtStart = 20.64f;
 constexpr float kLocalWeightSlope = 37.97333f;  // over FFT bins
 constexpr float kLocalWeightLow = 8.0f;
@@ -56,7 +57,7 @@ float share(int16_t per_10000)
 
 // Speech presence from a smoothed posterior SNR, for speech of a fixed SNR.
 struct PresenceModel {
-    explicit PresenceModel(const PmwfBandState& band) : low_bins(band.fftLength / 32 / 32 * 32)
+    explicit PresenceModel(const PmwfBandState& band) : lowBins(band.fftLength == 1024 ? kLowBinsAt1024 : 0)
     {
         const float snr = approx::pow(10.0f, band.params.speechSnrDb / 20.0f);
         offset = approx::log(1.0f / (1.0f + snr));
@@ -68,7 +69,7 @@ struct PresenceModel {
         return min4(weight * (offset + slope * post_snr), splat4(kMostLogLikelihood));
     }
 
-    int low_bins;
+    int lowBins;
     float offset;
     float slope;
 };
@@ -94,7 +95,7 @@ inline float next_noise(float noise, float power, float presence, float smoothin
 
 void learn_first_noise(PmwfBandState& band, const float* power)
 {
-    for (int k = 0; k <= band.bins(); k++) {
+    for (int k = 0; k <= band.bins(); ++k) {
         const float target = kStartShare * power[k];
         band.noisePsd[k] = kStartSmoothing * (band.noisePsd[k] - target) + target;
     }
@@ -108,7 +109,7 @@ int harmonic_frames_of(const PmwfBandState& band)
 
 void take_minimum_for_noise(PmwfBandState& band)
 {
-    for (int k = 0; k < band.bins(); k++) {
+    for (int k = 0; k < band.bins(); ++k) {
         band.noisePsd[k] = band.minPow[k] > kMostNoise48k ? kUsualNoise48k : band.minPow[k];
     }
 }
@@ -146,13 +147,13 @@ int32_t AudioVoicePmwfPitchJudge(PmwfBandState* band, const float* power, void* 
     real_cepstrum(power, kTinyPower, cepstrum, band->fft, cepstrum + band->fftLength + 2);
     const auto peaks = std::count_if(cepstrum + kFirstPitchQuefrency, cepstrum + kLastPitchQuefrency + 1,
                                      [](float value) { return value > kPitchPeak; });
-    return peaks > 0 ? 1 : -1;
+    return peaks > 0 ? kVoiced : kUnvoiced;
 }
 
 void AudioVoicePostSNRCal(const PmwfBandState* band, const float* power, float* post_snr)
 {
     const int bins = band->bins();
-    for (int k = 0; k <= bins; k++) {
+    for (int k = 0; k <= bins; ++k) {
         post_snr[k] = std::min(power[k] / std::max(band->noisePsd[k], kTinyPower), kMostPostSnr);
     }
 }
@@ -168,27 +169,19 @@ void AudioVoiceSNRpostSmooth(PmwfBandState* band, float* padded_snr, void*)
     ZELVO_PMWF_DSA_MeanFilter(snr - band->longHalf, band->snrGlobal, band->longWindow, count, smoothing);
 }
 
-// Each sum is made anew, sixteen bins at a time: a running sum would be no faster,
-// and would carry the rounding of a loud bin into the quiet ones above it.
 void ZELVO_PMWF_DSA_MeanFilter(const float* values, float* smoothed, int32_t window, int32_t count, float factor)
 {
-    constexpr int kGroups = 4;
     const float weight = (factor > 1.0f ? 0.0f : 1.0f - factor) * (1.0f / static_cast<float>(window));
     int k = 0;
-    for (; k + 4 * kGroups <= count; k += 4 * kGroups) {
-        FloatX4 sums[kGroups] = {};
-        for (int j = 0; j < window; j++) {
-            for (int g = 0; g < kGroups; g++) {
-                sums[g] += load4(values + k + 4 * g + j);
-            }
-        }
-        for (int g = 0; g < kGroups; g++) {
+    for (; k + 4 * kSumGroups <= count; k += 4 * kSumGroups) {
+        const auto sums = window_sums(values + k, window);
+        for (int g = 0; g < kSumGroups; ++g) {
             store4(smoothed + k + 4 * g, factor * load4(smoothed + k + 4 * g) + weight * sums[g]);
         }
     }
-    for (; k < count; k++) {
+    for (; k < count; ++k) {
         float sum = 0.0f;
-        for (int j = 0; j < window; j++) {
+        for (int j = 0; j < window; ++j) {
             sum += values[k + j];
         }
         smoothed[k] = factor * smoothed[k] + weight * sum;
@@ -200,9 +193,9 @@ void AudioVoiceDSAspeechProbLocalCalculate(const PmwfBandState* band, float* pre
     const PresenceModel model(*band);
     const float weight_per_bin = kLocalWeightSlope / band->fftLength;
     for (int k = 0; k <= band->bins(); k += 4) {
-        const FloatX4 place = to_float4(IntX4{0, 1, 2, 3} + (k - model.low_bins));
+        const FloatX4 place = to_float4(IntX4{0, 1, 2, 3} + (k - model.lowBins));
         const FloatX4 weight =
-            k < model.low_bins ? splat4(kLocalWeightLow) : kLocalWeightAtStart - weight_per_bin * place;
+            k < model.lowBins ? splat4(kLocalWeightLow) : kLocalWeightAtStart - weight_per_bin * place;
         store4(presence + k, model.log_likelihood(weight, load4(band->snrLocal + k)));
     }
     log_likelihood_to_presence(presence, band->bins());
@@ -214,7 +207,7 @@ void AudioVoiceDSAspeechProbGlobalMultiply(const PmwfBandState* band, float* pre
     const int bins = band->bins();
     float global[kBinRoom];
     for (int k = 0; k <= bins; k += 4) {
-        const FloatX4 weight = splat4(k < model.low_bins ? kGlobalWeightLow : kGlobalWeight);
+        const FloatX4 weight = splat4(k < model.lowBins ? kGlobalWeightLow : kGlobalWeight);
         store4(global + k, model.log_likelihood(weight, load4(band->snrGlobal + k)));
     }
     log_likelihood_to_presence(global, bins);
@@ -242,13 +235,13 @@ void AudioVqePmwfSigalPwrMinTrack(PmwfBandState* band, const float* power)
     const int bins = band->bins();
     std::copy_n(power, bins, band->powHistory[band->powHistorySlot]);
     band->powHistorySlot = (band->powHistorySlot + 1) % kHistoryFrames;
-    for (int k = 0; k < bins; k++) {
+    for (int k = 0; k < bins; ++k) {
         const float minimum = band->minPow[k];
         const bool above = power[k] > minimum;
         band->minCount[k] = static_cast<int16_t>((band->minCount[k] + 1) * (above ? 1 : 0));
         band->minPow[k] = above ? minimum : power[k];
     }
-    for (int k = 0; k < bins; k++) {
+    for (int k = 0; k < bins; ++k) {
         if (band->minCount[k] == kMinimumAgeFrames) {
             ZelvoDsaNoiseMinUpdate(band, k);
         }
@@ -271,7 +264,7 @@ void ZelvoDsaNoiseMinUpdate(PmwfBandState* band, int32_t bin)
 void ZelvoDsaNoiseTrackAcceleration(PmwfBandState* band, const float* presence)
 {
     const int bins = band->bins();
-    for (int k = 0; k < bins; k++) {
+    for (int k = 0; k < bins; ++k) {
         const int frames = (band->accelCount[k] + 1) * (presence[k] > kStuckPresence ? 1 : 0);
         const bool stuck = frames >= kStuckFrames;
         const float noise = band->noisePsd[k];
@@ -287,16 +280,16 @@ void AudioVoiceDSAnoiseEstiSmooth(PmwfBandState* band, const float* power, const
     const int bins = band->bins();
     float* const noise = band->noisePsd;
     const float smoothing = share(band->noiseHold == 1 ? band->params.holdSmoothing : band->params.noiseSmoothing);
-    if (band->noiseHold == 1 || pitch == 1) {
-        for (int k = 0; k < bins; k++) {
+    if (band->noiseHold == 1 || pitch == kVoiced) {
+        for (int k = 0; k < bins; ++k) {
             noise[k] = next_noise(noise[k], power[k], kVoicedPresence, smoothing);
         }
     } else if (harmonic_frames >= 1) {
-        for (int k = 0; k < bins; k++) {
+        for (int k = 0; k < bins; ++k) {
             noise[k] = next_noise(noise[k], power[k], presence[k], smoothing);
         }
     } else {
-        for (int k = 0; k <= bins; k++) {
+        for (int k = 0; k <= bins; ++k) {
             const float hurried =
                 next_noise(noise[k], power[k], std::min(presence[k], kHurriedPresence), kHurriedSmoothing);
             const float usual = next_noise(noise[k], power[k], presence[k], smoothing);

@@ -43,23 +43,16 @@ const float* presence_before(const PmwfBandState& band, int frames)
     return band.sppRingWf[(band.frameSlot + kSlots - frames) % kSlots];
 }
 
-// The outermost bins stand in for those beyond them. Sixteen bins at a time, so that no
-// addition waits for the one before; `bins` is a multiple of that.
+// The outermost bins stand in for those beyond them. `bins` is a multiple of sixteen.
 void neighbourhood_means(const float* values, int bins, float* means)
 {
     constexpr int kWindow = 2 * kNeighbourBins + 1;
-    constexpr int kGroups = 4;
     float padded[kMaxBins + 2 * kNeighbourBins];
     std::fill_n(padded, kNeighbourBins, values[0]);
     std::fill_n(std::copy_n(values, bins, padded + kNeighbourBins), kNeighbourBins, values[bins - 1]);
-    for (int k = 0; k < bins; k += 4 * kGroups) {
-        FloatX4 sums[kGroups] = {};
-        for (int j = 0; j < kWindow; j++) {
-            for (int g = 0; g < kGroups; g++) {
-                sums[g] += load4(padded + k + 4 * g + j);
-            }
-        }
-        for (int g = 0; g < kGroups; g++) {
+    for (int k = 0; k < bins; k += 4 * kSumGroups) {
+        const auto sums = window_sums(padded + k, kWindow);
+        for (int g = 0; g < kSumGroups; ++g) {
             store4(means + k + 4 * g, sums[g] / static_cast<float>(kWindow));
         }
     }
@@ -119,7 +112,7 @@ void AudioVoicePmwfMCSPPNoiseMatrixSmooth(const PmwfBandState* band, NoiseCovari
         const FloatX4 presence =
             kFrameBeforeShare * load4(before + k) + kFirstPassShare * load4(first_pass->probability + k);
         const FloatX4 smoothing = kNoiseSmoothing + kNoiseSmoothingByPresence * presence;
-        for (int term = 0; term < kTerms; term++) {
+        for (int term = 0; term < kTerms; ++term) {
             store4(noise->terms[term] + k, smoothing * load4(band->noiseCov[term] + k) +
                                                (1.0f - smoothing) * load4(band->covRing[term][band->frameSlot] + k));
         }
@@ -144,7 +137,7 @@ void AudioVoicePmwfMCSPPClean(PmwfBandState* band)
         for (const int j : kRecentNeighbours) {
             company += load4(recent + k + j);
         }
-        for (int j = kEarlierFirst; j <= kEarlierLast; j++) {
+        for (int j = kEarlierFirst; j <= kEarlierLast; ++j) {
             company += load4(earlier + k + j);
         }
         store4(slot + k, select4(company < kLeastCompany, splat4(band->gainFloor), load4(slot + k)));
@@ -172,7 +165,7 @@ void ZelvoSppEstimatorParaCal(const Covariance* noisy, Presence* pass, int32_t f
 {
     const MatrixX4 y = load_matrix(*noisy, first_bin);
     const MatrixX4 noise = load_matrix(pass->noise, first_bin);
-    const MatrixX4 speech = {y.m00 - noise.m00, y.m01_re - noise.m01_re, y.m01_im - noise.m01_im, y.m11 - noise.m11};
+    const MatrixX4 speech = {y.m00 - noise.m00, y.m01Re - noise.m01Re, y.m01Im - noise.m01Im, y.m11 - noise.m11};
     const SpectraX4 x = load_spectra(pass->mic0, pass->mic1, first_bin);
     MatrixX4 inverse;
     ZelvoSppEstimatorInvDet(&noise, &inverse);
@@ -186,13 +179,13 @@ void ZelvoSppEstimatorParaCal(const Covariance* noisy, Presence* pass, int32_t f
 void ZelvoSppEstimatorInvDet(const MatrixX4* noise, MatrixX4* inverse)
 {
     const DoubleX4 h = inverse_determinant(*noise);
-    *inverse = {noise->m11 * h, -noise->m01_re * h, -noise->m01_im * h, noise->m00 * h};
+    *inverse = {noise->m11 * h, -noise->m01Re * h, -noise->m01Im * h, noise->m00 * h};
 }
 
 FloatX4 ZelvoSppEstimatorSmoothPhiCal(const MatrixX4* inverse, const MatrixX4* noisy)
 {
     const auto& [a, b, c, d] = *inverse;
-    const DoubleX4 trace = a * noisy->m00 + 2.0 * b * noisy->m01_re + 2.0 * c * noisy->m01_im + d * noisy->m11;
+    const DoubleX4 trace = a * noisy->m00 + 2.0 * b * noisy->m01Re + 2.0 * c * noisy->m01Im + d * noisy->m11;
     return min4(narrow(trace), splat4(kMostTrace));
 }
 
@@ -204,8 +197,8 @@ FloatX4 ZelvoSppEstimatorTempPhiCal(const MatrixX4* inverse, const SpectraX4* x)
                   2.0 * c * (x0i * x1r - x0r * x1i));
 }
 
-// After zᴴ S z with z = N⁻¹ x. The signs of z0r are not those of that product; they
-// are part of the behaviour, and the product's own sound no better.
+// After zᴴ S z with z = N⁻¹ x. The signs of z0r are not those of that product. The
+// thresholds are tuned to them, and the exact product sounds no better.
 FloatX4 ZelvoSppEstimatorBetaCal(const MatrixX4* inverse, const MatrixX4* speech, const SpectraX4* x)
 {
     const auto& [a, b, c, d] = *inverse;
@@ -215,7 +208,7 @@ FloatX4 ZelvoSppEstimatorBetaCal(const MatrixX4* inverse, const MatrixX4* speech
     const DoubleX4 z1r = b * x0r + c * x0i + d * x1r;
     const DoubleX4 z1i = c * x0r - b * x0i - d * x1i;
     return narrow(speech->m00 * (z0r * z0r + z0i * z0i) + speech->m11 * (z1r * z1r + z1i * z1i) +
-                  2.0 * speech->m01_re * (z0r * z1r - z0i * z1i) + 2.0 * speech->m01_im * (z1r * z0i + z0r * z1i));
+                  2.0 * speech->m01Re * (z0r * z1r - z0i * z1i) + 2.0 * speech->m01Im * (z1r * z0i + z0r * z1i));
 }
 
 // Absence is nearly sure up to the trace of noise alone, and falls to 0 at the threshold.

@@ -17,7 +17,7 @@ namespace pmwf {
 
 // The Hermitian matrices of four bins.
 struct MatrixX4 {
-    DoubleX4 m00, m01_re, m01_im, m11;
+    DoubleX4 m00, m01Re, m01Im, m11;
 };
 
 // The same as they are kept, by Term.
@@ -26,7 +26,7 @@ struct TermsX4 {
 };
 
 struct SpectraX4 {
-    DoubleX4 x0_re, x0_im, x1_re, x1_im;
+    DoubleX4 x0Re, x0Im, x1Re, x1Im;
 };
 
 // Φy of all bins.
@@ -86,7 +86,7 @@ inline SpectraX4 load_spectra(const float* mic0, const float* mic1, int bin)
 inline DoubleX4 inverse_determinant(const MatrixX4& m)
 {
     const DoubleX4 one = {1.0, 1.0, 1.0, 1.0};
-    const DoubleX4 determinant = m.m00 * m.m11 - (m.m01_re * m.m01_re + m.m01_im * m.m01_im);
+    const DoubleX4 determinant = m.m00 * m.m11 - (m.m01Re * m.m01Re + m.m01Im * m.m01Im);
     return one / (determinant > one ? determinant : one);
 }
 

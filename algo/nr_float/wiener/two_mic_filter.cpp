@@ -13,8 +13,8 @@ constexpr double kDiagonalLoading = 1.0;  // power
 // What is kept of a noise covariance in each frame, and what is taken of the sum of
 // the eight frames.
 struct Smoothing {
-    float old_share;
-    float sum_share;
+    float oldShare;
+    float sumShare;
 };
 constexpr Smoothing kFastNoise = {0.2f, 0.1f};
 constexpr Smoothing kSlowNoise = {0.99f, 0.00125f};
@@ -26,10 +26,10 @@ inline FloatX4 sum_noise_frames(const PmwfBandState& band, const float (*presenc
 {
     TermsX4 sums = {};
     FloatX4 weight_sum = {};
-    for (int slot = 0; slot < kSlots; slot++) {
+    for (int slot = 0; slot < kSlots; ++slot) {
         const FloatX4 weight = 1.0f - load4(presence[slot] + bin);
         weight_sum += weight;
-        for (int term = 0; term < kTerms; term++) {
+        for (int term = 0; term < kTerms; ++term) {
             sums.terms[term] = fma4(weight, load4(band.covRing[term][slot] + bin), sums.terms[term]);
         }
     }
@@ -66,7 +66,7 @@ void AudioVoicePmwfDualMicProcess(PmwfBandState* band, const float* mic0, const 
     float* const filtered_power = power + bins;
     AudioPmwfCalPow(mic0, 0, power, bins);
     AudioPmwfCalPow(out, 0, filtered_power, bins);
-    for (int k = 0; k < bins; k++) {
+    for (int k = 0; k < bins; ++k) {
         const float gain = gain_between(filtered_power[k], power[k]);
         out[2 * k] = gain * mic0[2 * k];
         out[2 * k + 1] = gain * mic0[2 * k + 1];
@@ -113,9 +113,9 @@ void ZelvoNoiseCovCal(const PmwfBandState* band, int32_t first_bin, TermsX4* wei
                       FloatX4* weight_sum)
 {
     *weight_sum = sum_noise_frames(*band, band->sppRingDsa, first_bin, *weighted);
-    for (int term = 0; term < kTerms; term++) {
+    for (int term = 0; term < kTerms; ++term) {
         FloatX4 sum = {};
-        for (int slot = 0; slot < kSlots; slot++) {
+        for (int slot = 0; slot < kSlots; ++slot) {
             sum += load4(band->covRing[term][slot] + first_bin);
         }
         plain->terms[term] = sum;
@@ -124,7 +124,7 @@ void ZelvoNoiseCovCal(const PmwfBandState* band, int32_t first_bin, TermsX4* wei
 
 void ZelvoNoiseYCovarianceCal(Covariance* noisy, int32_t first_bin, const TermsX4* plain)
 {
-    for (int term = 0; term < kTerms; term++) {
+    for (int term = 0; term < kTerms; ++term) {
         const double loading = term == k00 || term == k11 ? kDiagonalLoading : 0.0;
         const DoubleX4 mean = widen(plain->terms[term]) * (1.0 / kSlots) + loading;
         std::memcpy(noisy->terms[term] + first_bin, &mean, sizeof(mean));
@@ -134,9 +134,9 @@ void ZelvoNoiseYCovarianceCal(Covariance* noisy, int32_t first_bin, const TermsX
 void ZelvoNoiceCovSmoothcal(PmwfBandState* band, int32_t first_bin, const TermsX4* weighted, FloatX4 weight_sum)
 {
     const IntX4 fast = weight_sum > kFramesForFastNoise;
-    const FloatX4 old_share = select4(fast, splat4(kFastNoise.old_share), splat4(kSlowNoise.old_share));
-    const FloatX4 sum_share = select4(fast, splat4(kFastNoise.sum_share), splat4(kSlowNoise.sum_share));
-    for (int term = 0; term < kTerms; term++) {
+    const FloatX4 old_share = select4(fast, splat4(kFastNoise.oldShare), splat4(kSlowNoise.oldShare));
+    const FloatX4 sum_share = select4(fast, splat4(kFastNoise.sumShare), splat4(kSlowNoise.sumShare));
+    for (int term = 0; term < kTerms; ++term) {
         float* const noise = band->noiseCov[term] + first_bin;
         store4(noise, old_share * load4(noise) + sum_share * weighted->terms[term]);
     }
@@ -159,9 +159,9 @@ void ZelvoPmwfWFUpdateCovNoiseCal(const PmwfBandState* band, int32_t first_bin, 
 
 void ZelvoPmwfWFNoiseMatrixSmooth(PmwfBandState* band, int32_t first_bin, const TermsX4* weighted)
 {
-    for (int term = 0; term < kTerms; term++) {
+    for (int term = 0; term < kTerms; ++term) {
         float* const noise = band->wfNoiseCov[term] + first_bin;
-        store4(noise, kFilterNoise.old_share * load4(noise) + kFilterNoise.sum_share * weighted->terms[term]);
+        store4(noise, kFilterNoise.oldShare * load4(noise) + kFilterNoise.sumShare * weighted->terms[term]);
     }
 }
 
@@ -172,12 +172,12 @@ void ZelvoPmwfWFUpdateCal(PmwfBandState* band, int32_t first_bin, const Covarian
     const MatrixX4 noise = load_matrix(band->wfNoiseCov, first_bin);
     const DoubleX4 h = inverse_determinant(y);
     const DoubleX4 s00 = y.m00 - noise.m00;
-    const DoubleX4 s01_re = y.m01_re - noise.m01_re;
-    const DoubleX4 s01_im = y.m01_im - noise.m01_im;
-    store4(band->wfFilter[kW0Re] + first_bin, narrow(h * (y.m11 * s00 - y.m01_re * s01_re - y.m01_im * s01_im)));
-    store4(band->wfFilter[kW0Im] + first_bin, narrow(h * (y.m01_im * s01_re - y.m01_re * s01_im)));
-    store4(band->wfFilter[kW1Re] + first_bin, narrow(h * (y.m00 * s01_re - y.m01_re * s00)));
-    store4(band->wfFilter[kW1Im] + first_bin, narrow(h * (y.m00 * s01_im - y.m01_im * s00)));
+    const DoubleX4 s01_re = y.m01Re - noise.m01Re;
+    const DoubleX4 s01_im = y.m01Im - noise.m01Im;
+    store4(band->wfFilter[kW0Re] + first_bin, narrow(h * (y.m11 * s00 - y.m01Re * s01_re - y.m01Im * s01_im)));
+    store4(band->wfFilter[kW0Im] + first_bin, narrow(h * (y.m01Im * s01_re - y.m01Re * s01_im)));
+    store4(band->wfFilter[kW1Re] + first_bin, narrow(h * (y.m00 * s01_re - y.m01Re * s00)));
+    store4(band->wfFilter[kW1Im] + first_bin, narrow(h * (y.m00 * s01_im - y.m01Im * s00)));
 }
 
 }  // extern "C"

@@ -29,6 +29,8 @@ enum Term { k00, k01Re, k01Im, k11, kTerms };
 // The filter's coefficients for the two microphones.
 enum Coefficient { kW0Re, kW0Im, kW1Re, kW1Im, kCoefficients };
 
+enum PitchVerdict : int32_t { kUnvoiced = -1, kVoiced = 1 };
+
 enum Tag : uint32_t { kSettingUp = 0x264D5043, kInitialised = 0x264D5047, kReady = 0x264D5051 };
 
 }  // namespace pmwf
@@ -48,11 +50,11 @@ struct PmwfBandState {
 
     PmwfParams params;
     float gainFloor;
-    float xiFloor;        // the least prior SNR
-    float harmThreshold;  // tooth over valley, both in dB
-    float sapPsiThreshold;
-    float sapXiThreshold;
-    float attenGain;
+    float xiFloor;          // the least prior SNR
+    float harmThreshold;    // tooth over valley, both in dB
+    float sapPsiThreshold;  // params.presenceFrameThreshold
+    float sapXiThreshold;   // params.presenceTraceThreshold
+    float attenGain;        // the most gain of limited highs
     int32_t micsUsed;
     uint32_t guard3;
 
@@ -92,12 +94,12 @@ struct PmwfBandState {
     float snrLocal[pmwf::kBinRoom];   // γ of microphone 0, over time and shortWindow bins
     float snrGlobal[pmwf::kBinRoom];  // and over longWindow bins
     float sppSmooth[pmwf::kBinRoom];  // speech presence over time, 0 .. 1
-    int16_t shortWindow;
+    int16_t shortWindow;              // bins
     int16_t longWindow;
-    int16_t shortHalf;
+    int16_t shortHalf;  // bins to each side
     int16_t longHalf;
-    int32_t harmHistory[pmwf::kHistoryFrames];  // harmonic bins of each frame, newest last
-    float minPow[pmwf::kBinRoom];
+    int32_t harmHistory[pmwf::kHistoryFrames];               // harmonic bins of each frame, newest last
+    float minPow[pmwf::kBinRoom];                            // the least power of about 20 frames
     float powHistory[pmwf::kHistoryFrames][pmwf::kMaxBins];  // a ring
     int32_t powHistorySlot;                                  // the oldest frame in it
     int16_t minCount[pmwf::kMaxBins];                        // frames since minPow fell or was renewed
@@ -148,6 +150,21 @@ inline FloatX4 exp(FloatX4 x)
     return floats4(bits4(p) + n * (1 << 23));
 }
 
+// The sums of `window` values, from each of sixteen places on. Each is made anew: a running
+// sum would be no faster, and would carry the rounding of a loud bin into the quiet ones
+// above it. Four groups at a time, so that no addition waits for the one before.
+constexpr int kSumGroups = 4;
+inline std::array<FloatX4, kSumGroups> window_sums(const float* values, int window)
+{
+    std::array<FloatX4, kSumGroups> sums = {};
+    for (int j = 0; j < window; ++j) {
+        for (int g = 0; g < kSumGroups; ++g) {
+            sums[g] += load4(values + 4 * g + j);
+        }
+    }
+    return sums;
+}
+
 // The gain, at most 1, that turns one power into another.
 inline float gain_between(float power_after, float power_before)
 {
@@ -195,7 +212,8 @@ TALKWELL_API FloatX4 ZelvoPmwfInSqrt32F32q(FloatX4 x);
 // `power` has bin FFT/2 too, as 0; `presence` has FFT/2 + 4 values.
 
 TALKWELL_API void AudioVoicePmwfDSANoiseEstimate(PmwfBandState* band, const float* power, void* work);
-TALKWELL_API int32_t AudioVoicePmwfPitchJudge(PmwfBandState* band, const float* power, void* work);  // 1 or -1
+// Answers a pmwf::PitchVerdict.
+TALKWELL_API int32_t AudioVoicePmwfPitchJudge(PmwfBandState* band, const float* power, void* work);
 TALKWELL_API void AudioVoicePostSNRCal(const PmwfBandState* band, const float* power, float* post_snr);
 // `padded_snr` has longHalf free places before and behind its FFT/2 + 1 values.
 TALKWELL_API void AudioVoiceSNRpostSmooth(PmwfBandState* band, float* padded_snr, void* unused_work);

@@ -6,6 +6,8 @@
 
 #include "algo/common/carver.h"
 #include "algo/common/checks.h"
+#include "algo/common/rules.h"
+#include "algo/float_frame/idioms.h"
 #include "algo/nr_float/wiener/wiener_band.h"
 
 namespace {
@@ -14,9 +16,7 @@ constexpr float kCepKeepThreshold = 0.16f;
 constexpr float kCepBoost = 1.1f;
 constexpr float kFirstPower = 1e-10f;        // of the frame before the first
 constexpr float kFirstMinimum48k = 5000.0f;  // power
-constexpr int32_t kLastFrameCount = 0x7FFFFFFE;
-constexpr int32_t kFrameCountAfterLast = 1000;  // past every warm-up
-constexpr int kUnitGains = 514;                 // floats at the start of the scratch
+constexpr int kUnitGains = 514;              // floats at the start of the scratch
 
 struct Range {
     int16_t PmwfParams::*field;
@@ -46,14 +46,9 @@ int bands_of_rate(int32_t rate)
     return rate == 48000 ? kMaxBands : 1;
 }
 
-int bands_of_frame(const VqeFreqData& data)
-{
-    return data.bandMode == 1 ? kMaxBands : 1;
-}
-
 int32_t check_frame(const VqeFreqData* data)
 {
-    if (const int32_t code = pointer_code(data, kPmwfFrameNull, kPmwfFrameMisaligned); code != 0) {
+    if (const int32_t code = pointer_code(data, kPmwfNoFrame, kPmwfFrameMisaligned); code != 0) {
         return code;
     }
     if (data->echoFlag > 1) {
@@ -62,9 +57,8 @@ int32_t check_frame(const VqeFreqData* data)
     if (data->bandMode > 1) {
         return kPmwfBandModeOutOfRange;
     }
-    for (int b = 0; b < bands_of_frame(*data); b++) {
-        if (const int32_t code = pointer_code(data->gains[b], kPmwfIndicatorNull, kPmwfIndicatorMisaligned);
-            code != 0) {
+    for (int b = 0; b < data->bands(); ++b) {
+        if (const int32_t code = pointer_code(data->gains[b], kPmwfNoIndicator, kPmwfIndicatorMisaligned); code != 0) {
             return code;
         }
     }
@@ -73,7 +67,7 @@ int32_t check_frame(const VqeFreqData* data)
 
 int32_t check_call(const PmwfState* state, const VqeFreqData* data, uint16_t channels, uint16_t spectrum_set)
 {
-    if (const int32_t code = pointer_code(state, kPmwfStateNull, kPmwfStateMisaligned); code != 0) {
+    if (const int32_t code = pointer_code(state, kPmwfNoState, kPmwfStateMisaligned); code != 0) {
         return code;
     }
     if (spectrum_set > 1) {
@@ -85,7 +79,7 @@ int32_t check_call(const PmwfState* state, const VqeFreqData* data, uint16_t cha
     if (bad_channel_count(channels)) {
         return kPmwfChannelsOutOfRange;
     }
-    return std::count(state->bandTable, state->bandTable + bands_of_frame(*data), nullptr) > 0 ? kPmwfBandMissing : 0;
+    return std::count(state->bandTable, state->bandTable + data->bands(), nullptr) > 0 ? kPmwfBandMissing : 0;
 }
 
 int32_t check_band(const PmwfBandState* band)
@@ -94,7 +88,7 @@ int32_t check_band(const PmwfBandState* band)
         return kPmwfStateMisaligned;
     }
     if (band->tag != pmwf::kReady) {
-        return kPmwfNoParams;
+        return kPmwfApplyWithoutParams;
     }
     for (const uint32_t guard : {band->guard1, band->guard2, band->guard3, band->guard4, band->guard5, band->guard6,
                                  band->guard7, band->guard8}) {
@@ -107,8 +101,8 @@ int32_t check_band(const PmwfBandState* band)
 
 int32_t check_microphones(const PmwfBandState& band, const PmwfBandFrame& frame)
 {
-    const int32_t code = pointer_code(frame.mic0, kPmwfMic0Null, kPmwfMic0Misaligned);
-    return code != 0 || band.micsUsed < 2 ? code : pointer_code(frame.mic1, kPmwfMic1Null, kPmwfMic1Misaligned);
+    const int32_t code = pointer_code(frame.mic0, kPmwfNoMic0, kPmwfMic0Misaligned);
+    return code != 0 || band.micsUsed < 2 ? code : pointer_code(frame.mic1, kPmwfNoMic1, kPmwfMic1Misaligned);
 }
 
 }  // namespace
@@ -117,7 +111,7 @@ extern "C" {
 
 int32_t AudioVoicePmwfGetSize(uint32_t* size)
 {
-    if (const int32_t code = pointer_code(size, kPmwfSizeNull, kPmwfSizeMisaligned, 4); code != 0) {
+    if (const int32_t code = pointer_code(size, kPmwfNoSize, kPmwfSizeMisaligned, 4); code != 0) {
         return code;
     }
     *size = sizeof(PmwfState);
@@ -126,21 +120,21 @@ int32_t AudioVoicePmwfGetSize(uint32_t* size)
 
 int32_t AudioVoicePmwfInit(PmwfState* state, uint8_t channels, uint32_t rate, int16_t fft_length)
 {
-    if (const int32_t code = pointer_code(state, kPmwfInitStateNull, kPmwfInitStateMisaligned); code != 0) {
+    if (const int32_t code = pointer_code(state, kPmwfInitNoState, kPmwfInitStateMisaligned); code != 0) {
         return code;
     }
     if (!known_rate(rate)) {
         return kPmwfUnknownRate;
     }
-    if (channels < 1 || channels > 2) {
+    if (outside(channels, 1, 2)) {
         return kPmwfInitChannelsOutOfRange;
     }
-    if (fft_length != 512 && fft_length != 1024) {
+    if (!known_fft_length(fft_length)) {
         return kPmwfUnknownFftLength;
     }
     std::memset(state, 0, sizeof(*state));
     state->sampleRate = static_cast<int32_t>(rate);
-    for (int b = 0; b < bands_of_rate(state->sampleRate); b++) {
+    for (int b = 0; b < bands_of_rate(state->sampleRate); ++b) {
         state->bandTable[b] = &state->bands[b];
         AudioVoicePmwfSubBandInit(state->bandTable[b], b, channels, fft_length, rate);
     }
@@ -191,7 +185,7 @@ void AudioVoicePmwfSubBandInitPara(PmwfBandState* band)
 int32_t ZelvoPmwfCheckParams(const PmwfParams* params)
 {
     for (const Range& range : kRanges) {
-        if (params->*range.field < range.least || params->*range.field > range.most) {
+        if (outside(params->*range.field, range.least, range.most)) {
             return range.code;
         }
     }
@@ -212,10 +206,10 @@ void AudioVoicePmwfParamSetCopy(PmwfBandState* band, const PmwfParams* params)
 
 int32_t AudioVoicePmwfSetParams(PmwfState* state, const PmwfParams* params)
 {
-    if (const int32_t code = pointer_code(state, kPmwfSetStateNull, kPmwfSetStateMisaligned); code != 0) {
+    if (const int32_t code = pointer_code(state, kPmwfSetNoState, kPmwfSetStateMisaligned); code != 0) {
         return code;
     }
-    if (const int32_t code = pointer_code(params, kPmwfParamsNull, kPmwfParamsMisaligned); code != 0) {
+    if (const int32_t code = pointer_code(params, kPmwfSetNoParams, kPmwfSetParamsMisaligned); code != 0) {
         return code;
     }
     if (const int32_t code = ZelvoPmwfCheckParams(params); code != 0) {
@@ -224,7 +218,7 @@ int32_t AudioVoicePmwfSetParams(PmwfState* state, const PmwfParams* params)
     if (!known_rate(state->sampleRate)) {
         return kPmwfStoredRateUnknown;
     }
-    for (int b = 0; b < bands_of_rate(state->sampleRate); b++) {
+    for (int b = 0; b < bands_of_rate(state->sampleRate); ++b) {
         PmwfBandState* const band = state->bandTable[b];
         if (band == nullptr || (band->tag != pmwf::kInitialised && band->tag != pmwf::kReady)) {
             return kPmwfNotInitialised;
@@ -237,10 +231,10 @@ int32_t AudioVoicePmwfSetParams(PmwfState* state, const PmwfParams* params)
 
 int32_t AudioVoicePmwfDataOutCheck(const VqeFreqData* data, int32_t band, int32_t first_channel, int32_t channels)
 {
-    for (int channel = first_channel; channel < channels; channel++) {
+    for (int channel = first_channel; channel < channels; ++channel) {
         for (const int set : {kSetB, kSetA}) {
             const float* const spectrum = data->entries[set + channel][band];
-            if (const int32_t code = pointer_code(spectrum, kPmwfChannelNull, kPmwfChannelMisaligned); code != 0) {
+            if (const int32_t code = pointer_code(spectrum, kPmwfNoChannel, kPmwfChannelMisaligned); code != 0) {
                 return code;
             }
         }
@@ -251,13 +245,9 @@ int32_t AudioVoicePmwfDataOutCheck(const VqeFreqData* data, int32_t band, int32_
 void AudioVoicePMWFGainMultiplyFreqData(VqeFreqData* data, uint16_t spectrum_set, int32_t band, int32_t half_length,
                                         int32_t channels, const float* gains)
 {
-    for (int channel = 0; channel < channels; channel++) {
-        float* const spectrum = data->entries[(spectrum_set == 0 ? kSetA : kSetB) + channel][band];
-        for (int k = 0; k < half_length; k++) {
-            const float gain = gains[k];
-            spectrum[2 * k] *= gain;
-            spectrum[2 * k + 1] *= gain;
-        }
+    for (int channel = 0; channel < channels; ++channel) {
+        float* const spectrum = data->spectrum(spectrum_set, channel, band);
+        float_frame::apply_gains(spectrum, gains, spectrum, half_length);
     }
 }
 
@@ -265,7 +255,7 @@ int32_t AudioVoicePmwfApply(PmwfState* state, const void*, VqeFreqData* data, ui
                             void* scratch)
 {
     if (scratch == nullptr) {
-        return kPmwfScratchNull;
+        return kPmwfNoScratch;
     }
     float* const unit_gains = static_cast<float*>(scratch);
     std::fill_n(unit_gains, kUnitGains, 1.0f);
@@ -273,18 +263,17 @@ int32_t AudioVoicePmwfApply(PmwfState* state, const void*, VqeFreqData* data, ui
         return code;
     }
 
-    const int set = spectrum_set == 0 ? kSetA : kSetB;
     Carver memory = carve(unit_gains + kUnitGains, kPmwfScratchBytes - kUnitGains * sizeof(float));
-    for (int b = 0; b < bands_of_frame(*data); b++) {
+    for (int b = 0; b < data->bands(); ++b) {
         PmwfBandState* const band = state->bandTable[b];
         if (const int32_t code = check_band(band); code != 0) {
             return code;
         }
         band->attenFlag = b == 0 ? int16_t{0} : state->bandTable[0]->attenFlag;
-        band->frameCount = band->frameCount >= kLastFrameCount ? kFrameCountAfterLast : band->frameCount + 1;
+        float_frame::count_frame(band->frameCount);
 
-        const PmwfBandFrame frame = {.mic0 = data->entries[set][b],
-                                     .mic1 = data->entries[set + 1][b],
+        const PmwfBandFrame frame = {.mic0 = data->spectrum(spectrum_set, 0, b),
+                                     .mic1 = data->spectrum(spectrum_set, 1, b),
                                      .gains = memory.take<float>(band->bins() * sizeof(float)),
                                      .indicator = data->gains[b]};
         if (const int32_t code = check_microphones(*band, frame); code != 0) {

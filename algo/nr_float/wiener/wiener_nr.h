@@ -23,59 +23,61 @@
 struct PmwfState;
 
 struct PmwfParams {
-    int16_t gainFloorQ15;          // the least gain, 1 .. 32767
-    int16_t priorSnrFloorQ15;      // the least prior SNR, 1 .. 32767
-    int16_t unusedRatio;           // 0 .. 80; checked and stored only
-    int16_t harmonicRatioPercent;  // a harmonic's level in dB over that of its valleys, 100 .. 1100
-    int16_t unusedMode;            // 0 .. 2; checked and stored only
+    int16_t gainFloorQ15;      // the least gain, 1 .. 32767: lower makes the pauses deeper
+    int16_t priorSnrFloorQ15;  // the least prior SNR, 1 .. 32767: higher leaves more noise, and steadier
+    int16_t unusedRatio;       // 0 .. 80; checked and stored only
+    // A harmonic's level in dB over that of its valleys, 100 .. 1100: lower finds more
+    // frames voiced, and raises their harmonics.
+    int16_t harmonicRatioPercent;
+    int16_t unusedMode;  // 0 .. 2; checked and stored only
     // Two microphones: speech is taken as present where the power, counted in noise
-    // powers and summed over both, passes one of these.
+    // powers and summed over both, passes one of these. Higher takes more noise and more of the voice.
     int16_t presenceFrameThreshold;  // in this frame, 1 .. 60
     int16_t presenceTraceThreshold;  // in the mean of eight frames, 2 .. 100
-    int16_t speechSnrDb;             // what the noise estimate expects of speech, 0 .. 20
+    int16_t speechSnrDb;             // what the noise estimate expects of speech, 0 .. 20: weaker counts as noise
     // The share of the old value in each frame, in 1/10000: 5000 .. 10000.
-    int16_t snrSmoothing;
-    int16_t presenceSmoothing;
-    int16_t noiseSmoothing;
-    int16_t holdSmoothing;  // of the noise, while the frame has echo
-    int16_t micsUsed;       // 1 or 2
-    // A frame with more power in 5-7 kHz than in 0-2 kHz can have its highs limited.
-    int16_t attenuationOn;  // 1: yes
-    int16_t attenuationGainPerMille;
-    int16_t attenuationCutoffHz;
+    int16_t snrSmoothing;       // of the SNR by which the noise estimate tells speech
+    int16_t presenceSmoothing;  // of that verdict: lower lets a bin that always seems speech learn sooner
+    int16_t noiseSmoothing;     // of the noise: lower follows its changes faster, and eats the voice
+    int16_t holdSmoothing;      // of the noise, while the frame has echo
+    int16_t micsUsed;           // 1 or 2
+    // A frame with more power in 5-7 kHz than in 0-2 kHz can have its highs limited. None of these is checked.
+    int16_t attenuationOn;            // 1: yes
+    int16_t attenuationGainPerMille;  // the most gain then, 0 .. 1000
+    int16_t attenuationCutoffHz;      // above it, 0 .. 8000, and in the upper bands
 };
 static_assert(sizeof(PmwfParams) == 32);
 
 enum PmwfCode : int32_t {
     // Init
-    kPmwfInitStateNull = -1,
+    kPmwfInitNoState = -1,
     kPmwfInitStateMisaligned = -2,
     kPmwfUnknownRate = -3,
     kPmwfInitChannelsOutOfRange = -4,
     kPmwfUnknownFftLength = -5,
     // GetSize
-    kPmwfSizeNull = -8,
+    kPmwfNoSize = -8,
     kPmwfSizeMisaligned = -9,
     // Apply
     kPmwfGuardBroken = -18,
-    kPmwfNoParams = -19,
-    kPmwfStateNull = -20,
+    kPmwfApplyWithoutParams = -19,
+    kPmwfNoState = -20,
     kPmwfStateMisaligned = -21,
-    kPmwfFrameNull = -22,
+    kPmwfNoFrame = -22,
     kPmwfFrameMisaligned = -23,
     kPmwfEchoFlagOutOfRange = -24,
     kPmwfBandModeOutOfRange = -25,
-    kPmwfIndicatorNull = -26,
+    kPmwfNoIndicator = -26,
     kPmwfIndicatorMisaligned = -27,
-    kPmwfMic0Null = -28,
+    kPmwfNoMic0 = -28,
     kPmwfMic0Misaligned = -29,
-    kPmwfMic1Null = -30,
+    kPmwfNoMic1 = -30,
     kPmwfMic1Misaligned = -31,
     kPmwfUnknownSpectrumSet = -32,
     kPmwfChannelsOutOfRange = -34,
-    kPmwfScratchNull = -35,
+    kPmwfNoScratch = -35,
     kPmwfBandMissing = -36,  // three bands for a state of 16 kHz
-    kPmwfChannelNull = -39,
+    kPmwfNoChannel = -39,
     kPmwfChannelMisaligned = -40,
     // SetParams
     kPmwfGainFloorOutOfRange = -41,
@@ -91,11 +93,11 @@ enum PmwfCode : int32_t {
     kPmwfNoiseSmoothingOutOfRange = -51,
     kPmwfHoldSmoothingOutOfRange = -52,
     kPmwfMicsOutOfRange = -53,
-    kPmwfSetStateNull = -60,
-    kPmwfParamsNull = -61,
+    kPmwfSetNoState = -60,
+    kPmwfSetNoParams = -61,
     kPmwfNotInitialised = -62,
     kPmwfSetStateMisaligned = -63,
-    kPmwfParamsMisaligned = -64,
+    kPmwfSetParamsMisaligned = -64,
     kPmwfStoredRateUnknown = -65,
 };
 

@@ -26,10 +26,10 @@ struct Reducer {
         EXPECT_EQ(AudioVoicePmwfInit(state, 2, rate, static_cast<int16_t>(fft_length)), 0);
         EXPECT_EQ(AudioVoicePmwfSetParams(state, &params), 0);
         data.bandMode = rate == 48000 ? 1 : 0;
-        for (int band = 0; band < kMaxBands; band++) {
+        for (int band = 0; band < kMaxBands; ++band) {
             indicator[band].resize(fft_length / 2);
             data.gains[band] = indicator[band].data();
-            for (int channel = 0; channel < 3; channel++) {
+            for (int channel = 0; channel < 3; ++channel) {
                 spectra[channel][band] = flat_spectrum(fft_length, 1000);
                 data.entries[kSetA + channel][band] = data.entries[kSetB + channel][band] =
                     spectra[channel][band].data();
@@ -42,7 +42,7 @@ struct Reducer {
     // The same frame in all bands; returns microphone 0 of the lowest.
     const Spectrum& clean(const Spectrum& mic0, const Spectrum& mic1)
     {
-        for (int band = 0; band < kMaxBands; band++) {
+        for (int band = 0; band < kMaxBands; ++band) {
             std::ranges::copy(mic0, spectra[0][band].begin());
             std::ranges::copy(mic1, spectra[1][band].begin());
         }
@@ -53,7 +53,7 @@ struct Reducer {
     Frames clean(const Frames& mic0, const Frames& mic1)
     {
         Frames out;
-        for (size_t frame = 0; frame < mic0.size(); frame++) {
+        for (size_t frame = 0; frame < mic0.size(); ++frame) {
             out.push_back(clean(mic0[frame], mic1[frame]));
         }
         return out;
@@ -132,7 +132,7 @@ TEST(WienerNr, PassesASignalThatIsTheSameOnBothMicrophones)
     const Spectrum loud = flat_spectrum(512, 100000);
     Spectrum out(512);
     AudioVoicePmwfDualMicProcess(&band, loud.data(), loud.data(), out.data(), reducer.work);
-    for (int k = 0; k < 256; k++) {
+    for (int k = 0; k < 256; ++k) {
         ASSERT_NEAR(out[2 * k], 95000, 5);
     }
 }
@@ -289,33 +289,33 @@ TEST(WienerNr, RefusesWhatItCannotSetUp)
     Block memory = Block::state(kPmwfStateBytes);
     auto* const state = memory.as<PmwfState>();
     alignas(8) const PmwfParams params = kHard;
-    EXPECT_EQ(AudioVoicePmwfGetSize(nullptr), kPmwfSizeNull);
+    EXPECT_EQ(AudioVoicePmwfGetSize(nullptr), kPmwfNoSize);
     EXPECT_EQ(AudioVoicePmwfGetSize(memory.as<uint32_t>(1)), kPmwfSizeMisaligned);
     EXPECT_EQ(AudioVoicePmwfInit(memory.as<PmwfState>(4), 1, 16000, 512), kPmwfInitStateMisaligned);
     EXPECT_EQ(AudioVoicePmwfInit(state, 0, 44100, 512), kPmwfUnknownRate);
     EXPECT_EQ(AudioVoicePmwfInit(state, 3, 16000, 256), kPmwfInitChannelsOutOfRange);
     EXPECT_EQ(AudioVoicePmwfInit(state, 1, 16000, 256), kPmwfUnknownFftLength);
-    EXPECT_EQ(AudioVoicePmwfSetParams(state, nullptr), kPmwfParamsNull);
+    EXPECT_EQ(AudioVoicePmwfSetParams(state, nullptr), kPmwfSetNoParams);
     EXPECT_EQ(AudioVoicePmwfSetParams(state, &params), kPmwfStoredRateUnknown);
 }
 
 TEST(WienerNr, RefusesAFrameWithoutTouchingIt)
 {
     const std::pair<PmwfCode, std::function<void(Reducer&)>> cases[] = {
-        {kPmwfScratchNull, [](Reducer& r) { r.work = nullptr; }},
-        {kPmwfStateNull, [](Reducer& r) { r.state = nullptr; }},
+        {kPmwfNoScratch, [](Reducer& r) { r.work = nullptr; }},
+        {kPmwfNoState, [](Reducer& r) { r.state = nullptr; }},
         {kPmwfUnknownSpectrumSet, [](Reducer& r) { r.set = 2; }},
         {kPmwfEchoFlagOutOfRange, [](Reducer& r) { r.data.echoFlag = 2; }},
         {kPmwfBandModeOutOfRange, [](Reducer& r) { r.data.bandMode = 2; }},
-        {kPmwfIndicatorNull, [](Reducer& r) { r.data.gains[2] = nullptr; }},
+        {kPmwfNoIndicator, [](Reducer& r) { r.data.gains[2] = nullptr; }},
         {kPmwfIndicatorMisaligned, [](Reducer& r) { r.data.gains[1]++; }},
         {kPmwfChannelsOutOfRange, [](Reducer& r) { r.channels = 9; }},
         {kPmwfBandMissing, [](Reducer& r) { AudioVoicePmwfInit(r.state, 2, 16000, 512); }},
-        {kPmwfNoParams, [](Reducer& r) { AudioVoicePmwfInit(r.state, 2, 48000, 512); }},
+        {kPmwfApplyWithoutParams, [](Reducer& r) { AudioVoicePmwfInit(r.state, 2, 48000, 512); }},
         {kPmwfGuardBroken, [](Reducer& r) { r.state->bands[0].guard8 = 0; }},
         {kPmwfMic0Misaligned, [](Reducer& r) { r.data.entries[kSetA][0]++; }},
-        {kPmwfMic1Null, [](Reducer& r) { r.data.entries[kSetA + 1][0] = nullptr; }},
-        {kPmwfChannelNull, [](Reducer& r) { r.channels = 4; }}};
+        {kPmwfNoMic1, [](Reducer& r) { r.data.entries[kSetA + 1][0] = nullptr; }},
+        {kPmwfNoChannel, [](Reducer& r) { r.channels = 4; }}};
     for (const auto& [code, spoil] : cases) {
         Reducer reducer(512, 2, kHard, 48000);
         spoil(reducer);
