@@ -34,8 +34,8 @@ void reducer(benchmark::State& state, int rate, bool blocking_filter, bool silen
     const signals::Signal talker = signals::speech(kRate, kSeconds, 1, -26);
     Frames main = frames_of(signals::mix(talker, signals::noise(kRate, kSeconds, 2, -44, 0.7)), fft);
     Frames second = frames_of(signals::mix(talker, signals::noise(kRate, kSeconds, 3, -44, 0.7)), fft);
-    main.push_back(flat(fft, 0));
-    second.push_back(flat(fft, 0));
+    main.push_back(flat_spectrum(fft, 0));
+    second.push_back(flat_spectrum(fft, 0));
     const MmhfFloatParams mapped = with(kPlainParams, &MmhfFloatParams::gainMapEnable, 1);
     Reducer module(fft, with(mapped, &MmhfFloatParams::adaptiveFilterMode, blocking_filter), rate);
     measure(state, fft, main.size() - 1, silent, [&](size_t i) { return module.apply(main[i], second[i]); });
@@ -47,7 +47,7 @@ void beamformer(benchmark::State& state, uint16_t mics, bool canceller, bool sil
     const Frames talker = frames_of(signals::speech(kRate, kSeconds, 1, -26), fft);
     const Frames fan = frames_of(signals::noise(kRate, kSeconds, 2, -44), fft);
     std::vector<Frames> heard = heard_by_array({{talker, 90}, {fan, 30}}, mics, 0.035);
-    heard.emplace_back(mics, flat(fft, 0));
+    heard.emplace_back(mics, flat_spectrum(fft, 0));
     Beamformer module(fft, {mics, 35, 30, 30, canceller});
     measure(state, fft, heard.size() - 1, silent, [&](size_t i) { return module.apply(heard[i]); });
 }

@@ -1,30 +1,42 @@
 // One frame of the float noise reducers, dereverberations and music detector at
 // 16 kHz, as a share of real time on one core. The networks have random weights.
 // "Silence" comes after speech, when the states have decayed as far as floats go.
+// "Slowest frame" times each frame of that speech and of the way into that silence on its
+// own: the share of its duration that the slowest takes, and which it is, counted from 1.
 #include <benchmark/benchmark.h>
 
+#include <chrono>
 #include <functional>
 #include <string>
 
+#include "algo/float_frame/test_frames.h"
 #include "algo/nr_float/dereverb/multichannel.h"
 #include "algo/nr_float/dereverb/wpe.h"
 #include "algo/nr_float/music/music_detection.h"
 #include "algo/nr_float/neural/test_weights.h"
-#include "algo/nr_float/test_frames.h"
 #include "algo/nr_float/wiener/wiener_nr.h"
 #include "bench/real_time.h"
 #include "phone/sets.h"
 
 namespace {
 
-using namespace nr_test;
+using namespace float_test;
 
 constexpr size_t kStateBytes = 1 << 20;  // enough for each
-constexpr int kFramesToDecay = 3000;
+constexpr size_t kFramesToDecay = 3000;
+constexpr int kPlayings = 5;
+
+enum Sound { kSpeech, kSilence, kSpeechThenSilence };
+
+struct Measurement {
+    const char* name;
+    int fft;
+    Sound sound;
+};
 
 struct Bench {
-    Bench(benchmark::State& benchmark_state, int fft_length, bool in_silence)
-        : state(benchmark_state), fft(fft_length), silent(in_silence)
+    Bench(benchmark::State& benchmark_state, const Measurement& measurement)
+        : state(benchmark_state), fft(measurement.fft), sound(measurement.sound)
     {
         const signals::Signal talker = signals::speech(kRate, 3, 1, -26);
         for (const uint32_t mic : {0, 1}) {
@@ -37,35 +49,68 @@ struct Bench {
 
     void run(const std::function<int32_t()>& frame)
     {
-        size_t count = 0;
-        int32_t errors = 0;
-        const auto step = [&] {
-            for (const int mic : {0, 1}) {
-                if (silent && count >= frames[0].size()) {
-                    std::ranges::fill(spectra[mic], 0.0f);
-                } else {
-                    std::ranges::copy(frames[mic][count % frames[0].size()], spectra[mic].begin());
-                }
-            }
-            count++;
-            errors |= frame();
-        };
-        while (count < frames[0].size() + (silent ? kFramesToDecay : 0)) {
-            step();
-        }
-        const double start = cpu_seconds();
-        for (auto _ : state) {
-            step();
-        }
-        report_share_of_real_time(state, cpu_seconds() - start, static_cast<double>(hop_of(fft)) / kRate);
-        if (errors != 0) {
+        if ((sound == kSpeechThenSilence ? time_each(frame) : time_all(frame)) != 0) {
             state.SkipWithError("failed");
         }
     }
 
+    void load(size_t index)
+    {
+        for (const int mic : {0, 1}) {
+            if (sound != kSpeech && index >= frames[mic].size()) {
+                std::ranges::fill(spectra[mic], 0.0f);
+            } else {
+                std::ranges::copy(frames[mic][index % frames[mic].size()], spectra[mic].begin());
+            }
+        }
+    }
+
+    double frame_seconds() const { return static_cast<double>(hop_of(fft)) / kRate; }
+
+    // This and the next return the module's errors, or 0.
+    int32_t time_all(const std::function<int32_t()>& frame)
+    {
+        size_t index = 0;
+        int32_t errors = 0;
+        while (index < frames[0].size() + (sound == kSilence ? kFramesToDecay : 0)) {
+            load(index++);
+            errors |= frame();
+        }
+        const double start = cpu_seconds();
+        for (auto _ : state) {
+            load(index++);
+            errors |= frame();
+        }
+        report_share_of_real_time(state, cpu_seconds() - start, frame_seconds());
+        return errors;
+    }
+
+    // Each playing starts from the same state, and a frame's time is its least in all of
+    // them: what else the machine does is not the frame's fault.
+    int32_t time_each(const std::function<int32_t()>& frame)
+    {
+        std::vector<double> seconds(frames[0].size() + kFramesToDecay, HUGE_VAL);
+        const std::vector<uint8_t> fresh(memory.as<uint8_t>(), memory.as<uint8_t>(kStateBytes));
+        int32_t errors = 0;
+        for (auto _ : state) {
+            std::ranges::copy(fresh, memory.as<uint8_t>());
+            for (size_t index = 0; index < seconds.size(); ++index) {
+                load(index);
+                const auto start = std::chrono::steady_clock::now();
+                errors |= frame();
+                const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+                seconds[index] = std::min(seconds[index], time.count());
+            }
+        }
+        const auto slowest = std::ranges::max_element(seconds);
+        state.counters["% of its duration"] = 100 * *slowest / frame_seconds();
+        state.counters["frame"] = static_cast<double>(slowest - seconds.begin() + 1);
+        return errors;
+    }
+
     benchmark::State& state;
     int fft;
-    bool silent;
+    Sound sound;
     Frames frames[2];
     Frames spectra = Frames(2, Spectrum(1026));
     std::vector<float> gains = std::vector<float>(512, 1.0f);
@@ -85,11 +130,11 @@ void wiener(Bench& bench)
     bench.run([&] { return AudioVoicePmwfApply(state, nullptr, &bench.data, kMics, 0, bench.scratch.as<void>()); });
 }
 
-template <int kMics>
+template <int kMics, uint16_t kOrder = 10>
 void wpe(Bench& bench)
 {
     auto* const state = bench.memory.as<WpeDrbState>();
-    alignas(8) const WpeDrbParams params = {6, 10};
+    alignas(8) const WpeDrbParams params = {6, kOrder};
     AudioVqeWpeDrbInit(state, kMics, bench.fft, kRate);
     AudioVqeWpeDrbSetParams(state, &params, kMics);
     Spectrum out(1026);
@@ -144,21 +189,26 @@ bool register_all()
                    {"Wiener, two microphones", wiener<2>},
                    {"WPE, one microphone", wpe<1>},
                    {"WPE, two microphones", wpe<2>},
+                   {"WPE, two microphones, highest order", wpe<2, 20>},
                    {"multichannel dereverberation, two microphones", multichannel},
                    {"neural", neural},
                    {"music", music}};
-    const struct {
-        const char* name;
-        int fft;
-        bool silent;
-    } sounds[] = {{"16 ms", 1024, false}, {"10 ms", 512, false}, {"16 ms, silence", 1024, true}};
+    const Measurement measurements[] = {{"16 ms", 1024, kSpeech},
+                                        {"10 ms", 512, kSpeech},
+                                        {"16 ms, silence", 1024, kSilence},
+                                        {"16 ms, slowest frame", 1024, kSpeechThenSilence},
+                                        {"10 ms, slowest frame", 512, kSpeechThenSilence}};
     for (const auto& module : modules) {
-        for (const auto& sound : sounds) {
-            const std::string name = std::string("nr_float/") + module.name + "/" + sound.name;
-            benchmark::RegisterBenchmark(name.c_str(), [module, sound](benchmark::State& state) {
-                Bench bench(state, sound.fft, sound.silent);
-                module.run(bench);
-            });
+        for (const Measurement& measurement : measurements) {
+            const std::string name = std::string("nr_float/") + module.name + "/" + measurement.name;
+            auto* const each =
+                benchmark::RegisterBenchmark(name.c_str(), [module, measurement](benchmark::State& state) {
+                    Bench bench(state, measurement);
+                    module.run(bench);
+                });
+            if (measurement.sound == kSpeechThenSilence) {
+                each->Iterations(kPlayings)->Unit(benchmark::kMillisecond);
+            }
         }
     }
     return true;

@@ -89,7 +89,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     // Parameter files of their full sizes, so that the stages that want one run too.
     static std::vector<uint64_t> steering(73'728 / 8), echo(843'016 / 8);
     static std::vector<float> music = random_floats(kMusicWeightCount, 1, 0.2);
-    static std::vector<float> noise = nr_test::random_noise_reduction_weights();
+    static std::vector<float> noise = float_test::random_noise_reduction_weights();
     direction.bin = {music.data(), steering.data(), noise.data(), echo.data()};
 
     const size_t changes = (size - 1) / 3;

@@ -8,68 +8,15 @@
 #include <limits>
 #include <vector>
 
-#include "algo/common/fft/fft.h"
-#include "algo/common/test_modules.h"
-#include "algo/common/test_signals.h"
-#include "algo/float_frame/windows.h"
+#include "algo/float_frame/test_frames.h"
 #include "algo/multimic_float/beamformer/state.h"
 #include "algo/multimic_float/reducer/stages.h"
 
 namespace multimic_rigs {
 
-constexpr int kRate = 16000;
+using namespace float_test;
+
 constexpr float kNoNumber = std::numeric_limits<float>::quiet_NaN();  // scratch may hold anything
-
-using Spectrum = std::vector<float>;  // FFT + 2 floats
-using Frames = std::vector<Spectrum>;
-
-constexpr size_t hop_of(int fft)
-{
-    return fft == 512 ? 160 : 256;
-}
-
-// As the chain cuts it.
-inline Frames frames_of(const signals::Signal& signal, int fft)
-{
-    const size_t length = fft == 512 ? 480 : 1024;
-    const float* const window = fft == 512 ? AUDIO_VQE_VOICE_WA_512.data() : AUDIO_VQE_VOICE_WA_1024.data();
-    Frames frames;
-    for (size_t at = 0; at + length <= signal.size(); at += hop_of(fft)) {
-        Spectrum& bins = frames.emplace_back(fft + 2);
-        for (size_t i = 0; i < length; ++i) {
-            bins[i] = window[i] * signal[at + i];
-        }
-        AudioVqeVoiceCommonFFTFloatQ0(static_cast<int16_t>(fft), bins.data(), bins.data(), nullptr);
-    }
-    return frames;
-}
-
-inline Spectrum flat(int fft, float re, float im = 0)
-{
-    Spectrum bins(fft + 2, re);
-    for (size_t i = 1; i < bins.size(); i += 2) {
-        bins[i] = im;
-    }
-    return bins;
-}
-
-// Of `out` over `in`, between two times and two frequencies. `in` comes from frames_of.
-inline double gain_db(const Frames& out, const Frames& in, double from_s, double to_s, int from_hz = 0,
-                      int to_hz = 8000)
-{
-    const int fft = static_cast<int>(in[0].size()) - 2;
-    const auto energy = [&](const Frames& frames) {
-        double sum = 0;
-        const size_t end = std::min(frames.size(), signals::samples_in(to_s, kRate) / hop_of(fft));
-        for (size_t frame = signals::samples_in(from_s, kRate) / hop_of(fft); frame < end; ++frame) {
-            for (int i = 2 * from_hz * fft / kRate; i < 2 * to_hz * fft / kRate; ++i) {
-                sum += static_cast<double>(frames[frame][i]) * frames[frame][i];
-            }
-        }
-        return sum;
-    };
-    return 10 * std::log10(energy(out) / energy(in));
-}
 
 // ---- The reducer ----
 
@@ -98,10 +45,11 @@ struct Reducer {
     explicit Reducer(int fft_length = 512, const MmhfFloatParams& params = kPlainParams, int rate = kRate)
         : fft(fft_length)
     {
-        set_up = AudioVoiceMmhfInit(state(), 2, rate, fft, 480) + set(params);
+        require_ok(AudioVoiceMmhfInit(state(), 2, rate, fft, 480));
+        require_ok(set(params));
         std::ranges::fill(shared.mask, 1.0f);
         data.bandMode = rate > kRate;
-        data.gains[0] = speech_mask.data();
+        data.gains[0] = speechMask.data();
         for (int mic = 0; mic < 2; ++mic) {
             for (int index = 0; index < kMaxBands; ++index) {
                 spectra[mic][index].resize(fft + 2);
@@ -126,27 +74,27 @@ struct Reducer {
     // The same in every band.
     int32_t apply(const Spectrum& main, const Spectrum& second)
     {
-        for (int index = 0; index < (data.bandMode == 1 ? kMaxBands : 1); ++index) {
+        for (int index = 0; index < data.bands(); ++index) {
             std::ranges::copy(main, spectra[0][index].begin());
             std::ranges::copy(second, spectra[1][index].begin());
         }
         return apply();
     }
-    // The main microphone's frames of one band, up to the first that is refused.
+    // The main microphone's frames of one band.
     Frames run(const Frames& main, const Frames& second, int index = 0)
     {
         Frames out;
-        while (out.size() < main.size() && apply(main[out.size()], second[out.size()]) == 0) {
+        for (size_t frame = 0; frame < main.size(); ++frame) {
+            require_ok(apply(main[frame], second[frame]));
             out.push_back(spectra[0][index]);
         }
         return out;
     }
 
     int fft;
-    int32_t set_up;
     std::vector<uint64_t> memory = std::vector<uint64_t>(kMmhfFloatStateBytes / 8);
     std::vector<float> scratch = std::vector<float>(kMmhfFloatScratchBytes / 4, kNoNumber);
-    std::vector<float> speech_mask = std::vector<float>(257, 1.0f);
+    std::vector<float> speechMask = std::vector<float>(257, 1.0f);
     Spectrum spectra[2][kMaxBands];
     VqeSharedFloatArea shared{};
     VqeFreqData data{};
@@ -204,7 +152,8 @@ inline std::vector<float> steering_for(int mics, double spacing_m)
 struct Beamformer {
     Beamformer(int fft, const BeamformParams& params)
     {
-        set_up = AudioBeamformInit(state(), fft) + set(params, steering_for(params.micCount, params.spacingMm / 1e3));
+        require_ok(AudioBeamformInit(state(), fft));
+        require_ok(set(params, steering_for(params.micCount, params.spacingMm / 1e3)));
     }
     Beamformer(const Beamformer&) = delete;
 
@@ -222,28 +171,21 @@ struct Beamformer {
         std::ranges::transform(spectra, pointers, [](Spectrum& bins) { return bins.data(); });
         return AudioBeamformApply(state(), pointers, weights.data(), output, scratch.data());
     }
-    // The centre beam, up to the first frame that is refused.
+    // The centre beam.
     Frames run(const std::vector<Frames>& heard)
     {
         Frames out;
-        while (out.size() < heard.size() && apply(heard[out.size()]) == 0) {
+        for (const Frames& microphones : heard) {
+            require_ok(apply(microphones));
             out.push_back(spectra[0]);
         }
         return out;
     }
 
-    int32_t set_up;
     std::vector<uint64_t> memory = std::vector<uint64_t>(kBeamformStateBytes / 8);
     std::vector<float> scratch = std::vector<float>(kBeamformScratchBytes / 4, kNoNumber);
     std::vector<float> weights = std::vector<float>(mic_array::kMostBins, 1.0f);
     Frames spectra;
 };
-
-inline bool all_finite(const Frames& frames)
-{
-    return std::ranges::all_of(frames, [](const Spectrum& bins) {
-        return std::ranges::all_of(bins, [](float x) { return std::isfinite(x); });
-    });
-}
 
 }  // namespace multimic_rigs

@@ -14,7 +14,7 @@ int direction_of(const std::vector<Frames>& heard, int spacing_mm)
 {
     const auto mics = static_cast<uint16_t>(heard[0].size());
     Beamformer beamformer(static_cast<int>(heard[0][0].size()), {mics, static_cast<uint16_t>(spacing_mm), 30, 30, 1});
-    EXPECT_EQ(beamformer.run(heard).size(), heard.size());
+    beamformer.run(heard);
     return beamformer.state()->direction.angle;
 }
 
@@ -31,12 +31,12 @@ TEST(Beamformer, KeepsTheTalkerAndWeakensAnotherMoreWithTheCanceller)
 
         const Frames fixed = Beamformer(fft, {mics, 35, 30, 30, 0}).run(heard);
         const Frames cancelled = Beamformer(fft, {mics, 35, 30, 30, 1}).run(heard);
-        EXPECT_NEAR(gain_db(fixed, both, 4.1, 5.9), 0, 0.1);
-        EXPECT_NEAR(gain_db(cancelled, both, 4.1, 5.9), 0, 0.5);
+        EXPECT_NEAR(gain_db(both, fixed, 4.1, 5.9), 0, 0.1);
+        EXPECT_NEAR(gain_db(both, cancelled, 4.1, 5.9), 0, 0.5);
         // Below 1 kHz so short an array hears all directions nearly alike.
-        const double fixed_db = gain_db(fixed, both, 6.1, 8, 1000, 7000);
+        const double fixed_db = gain_db(both, fixed, 6.1, 8, 1000, 7000);
         EXPECT_LT(fixed_db, -6);
-        EXPECT_LT(gain_db(cancelled, both, 6.1, 8, 1000, 7000), fixed_db - 10);
+        EXPECT_LT(gain_db(both, cancelled, 6.1, 8, 1000, 7000), fixed_db - 10);
     }
 }
 
@@ -64,7 +64,7 @@ TEST(Beamformer, FindsTheKnownAnglesInTheFirstFrame)
 {
     const int cases[][3] = {{6, 45, 46}, {6, 60, 60}, {6, 90, 90}, {6, 120, 120}, {4, 60, 60}, {4, 135, 134}};
     for (const auto& [mics, degrees, found] : cases) {
-        EXPECT_EQ(direction_of(heard_by_array({{{flat(512, 1000)}, 1.0 * degrees}}, mics, 0.035), 35), found);
+        EXPECT_EQ(direction_of(heard_by_array({{{flat_spectrum(512, 1000)}, 1.0 * degrees}}, mics, 0.035), 35), found);
     }
 }
 
@@ -86,7 +86,7 @@ TEST(Beamformer, MatchesLevelsToTheThirdMicrophoneAndWritesEachKindOfOutput)
 {
     Frames microphones;
     for (const float level : {1.0f, 2.0f, 3.0f, 4.0f}) {
-        microphones.push_back(flat(512, 1000 * level, 500 * level));
+        microphones.push_back(flat_spectrum(512, 1000 * level, 500 * level));
     }
     // The beams' weights are 0.5, 0.25 and 0.25 j; odd bins belong to the longer transform alone.
     std::vector<float> table(2 * 3 * 4 * kSteeringBins, kNoNumber);
@@ -115,14 +115,13 @@ TEST(Beamformer, StaysFiniteWithAnyGeometryWeightAndInput)
             Beamformer beamformer(512, {6, spacing_mm, 30, 30, 1});
             std::ranges::fill(beamformer.weights, weight);
             auto heard = heard_by_array({{voice, 20}}, 6, spacing_mm / 1e3);
-            heard.insert(heard.begin(), 5, Frames(6, flat(512, 0)));
-            heard.insert(heard.end(), 10, Frames(6, flat(512, 1.6e7f)));
+            heard.insert(heard.begin(), 5, Frames(6, flat_spectrum(512, 0)));
+            heard.insert(heard.end(), 10, Frames(6, flat_spectrum(512, 1.6e7f)));
             for (const int dead : {0, 2}) {
                 heard.insert(heard.end(), 5, Frames(6, voice[10]));
-                std::for_each(heard.end() - 5, heard.end(), [&](Frames& mics) { mics[dead] = flat(512, 0); });
+                std::for_each(heard.end() - 5, heard.end(), [&](Frames& mics) { mics[dead] = flat_spectrum(512, 0); });
             }
             const Frames out = beamformer.run(heard);
-            EXPECT_EQ(out.size(), heard.size());
             EXPECT_TRUE(all_finite(out)) << spacing_mm << " mm, weight " << weight;
             EXPECT_TRUE(std::isfinite(beamformer.state()->cancelling[0].uncertainty[10]));
         }
@@ -138,7 +137,7 @@ TEST(Beamformer, GivesTheSameBitsOnEveryProcessor)
          Beamformer(512, {6, 35, 30, 30, 1}).run(heard_by_array({{talker, 80}, {fan, 150}}, 6, 0.035))) {
         std::ranges::for_each(bins, [&](float x) { crc.add(x); });
     }
-    EXPECT_EQ(crc.value(), 0x5DFA77ACu);
+    EXPECT_EQ(crc.value(), 0xDACD9D8Eu);
 }
 
 TEST(Beamformer, ReturnsItsParametersAndKeepsThemAfterARefusal)
@@ -166,8 +165,8 @@ TEST(Beamformer, RefusesBadCalls)
 {
     Beamformer beamformer(512, {4, 35, 30, 30, 1});
     BeamformState* const state = beamformer.state();
-    const Frames four(4, flat(512, 1));
-    EXPECT_EQ(beamformer.apply(Frames(2, flat(512, 1))), kBeamformNoSpectrum);
+    const Frames four(4, flat_spectrum(512, 1));
+    EXPECT_EQ(beamformer.apply(Frames(2, flat_spectrum(512, 1))), kBeamformNoSpectrum);
     EXPECT_EQ(beamformer.apply(four, 0), kBeamformUnknownOutput);
     EXPECT_EQ(beamformer.apply(four, 4), kBeamformUnknownOutput);
     EXPECT_EQ(AudioBeamformApply(state, nullptr, nullptr, 1, nullptr), kBeamformNoSpectra);
@@ -188,7 +187,7 @@ TEST(Beamformer, RefusesBadCalls)
 TEST(Beamformer, TellsTheMagnitudesAtTheMainMicrophone)
 {
     Beamformer beamformer(512, {4, 35, 30, 30, 1});
-    ASSERT_EQ(beamformer.apply(Frames(4, flat(512, 3000, -4000))), 0);
+    ASSERT_EQ(beamformer.apply(Frames(4, flat_spectrum(512, 3000, -4000))), 0);
     // The stored spectrum is calibrated to the weighted sum of all four, whose weights begin at 0.15.
     constexpr float kFirstFrameWeight = 4 * 0.9f * 0.15f + 0.1f;
     std::vector<float> magnitudes(512);

@@ -85,11 +85,11 @@ TEST(MultimicStages, KnowsTheDiffuseShareOfACoherence)
         AudioMmhfNsEst(&band, coherence.data(), ones.data(), ones.data(), share.data());
         return share;
     };
-    EXPECT_THAT(shares_of(flat(512, 1)), Each(FloatNear(0, 1e-4f)));
-    EXPECT_NEAR(shares_of(flat(512, 0.5f))[33], 0.285467, 1e-5);
-    EXPECT_NEAR(shares_of(flat(512, 0.5f))[65], 0.221237, 1e-5);
-    EXPECT_NEAR(shares_of(flat(512, 0.9f))[101], 0.010451, 1e-5);
-    EXPECT_THAT(shares_of(flat(512, 0.6f, 0.8f)), Each(FloatNear(0, 1e-4f))) << "a talker at the side";
+    EXPECT_THAT(shares_of(flat_spectrum(512, 1)), Each(FloatNear(0, 1e-4f)));
+    EXPECT_NEAR(shares_of(flat_spectrum(512, 0.5f))[33], 0.285467, 1e-5);
+    EXPECT_NEAR(shares_of(flat_spectrum(512, 0.5f))[65], 0.221237, 1e-5);
+    EXPECT_NEAR(shares_of(flat_spectrum(512, 0.9f))[101], 0.010451, 1e-5);
+    EXPECT_THAT(shares_of(flat_spectrum(512, 0.6f, 0.8f)), Each(FloatNear(0, 1e-4f))) << "a talker at the side";
 }
 
 TEST(MultimicStages, ApproximatesMagnitudes)
@@ -149,7 +149,7 @@ TEST(MultimicStages, TakesTheResidualForTheNoiseOnlyInLoudNoiseWithTheTalkerWell
         band.blocking.lastBlockingDb = band.blocking.meanBlockingDb = c.mean_db;
         band.blocking.peakBlockingDb = c.peak_db;
         band.blocking.babbleCountdown = c.babble_frames;
-        std::ranges::copy(flat(512, 2), band.blocking.residual);
+        std::ranges::copy(flat_spectrum(512, 2), band.blocking.residual);
         float(&power)[kBins] = band.coherence.diffusePower;
         std::ranges::fill(power, kKept);
         AudioMmhfSr(&band);
@@ -162,7 +162,7 @@ TEST(MultimicStages, TellsSteadyNoiseFromVoices)
     const auto type_of = [](const signals::Signal& signal) {
         Reducer reducer(512, kWithFilter);
         const Frames frames = frames_of(signal, 512);
-        reducer.run(frames, Frames(frames.size(), flat(512, 0)));
+        reducer.run(frames, Frames(frames.size(), flat_spectrum(512, 0)));
         return reducer.band().features.type;
     };
     EXPECT_EQ(type_of(signals::noise(kRate, 5, 1, -30)), kStationary);
@@ -202,7 +202,7 @@ TEST(MultimicStages, GivesTheKnownGainsInAnUpperBand)
         reducer.band(1).frame = 1;
         reducer.shared.noHarmonics = no_harmonics;
         std::vector<float> gain(kHighBins, kNoNumber);
-        AudioMmhfNoiseReduceHighBand(&reducer.band(1), flat(1024, 100).data(), &reducer.shared, gain.data(),
+        AudioMmhfNoiseReduceHighBand(&reducer.band(1), flat_spectrum(1024, 100).data(), &reducer.shared, gain.data(),
                                      reducer.scratch.data());
         return gain;
     };

@@ -4,13 +4,13 @@
 #include <functional>
 
 #include "algo/common/test_tools.h"
+#include "algo/float_frame/test_frames.h"
 #include "algo/nr_float/dereverb/multichannel_state.h"
 #include "algo/nr_float/dereverb/wpe_state.h"
-#include "algo/nr_float/test_frames.h"
 
 namespace {
 
-using namespace nr_test;
+using namespace float_test;
 using Complex = std::complex<double>;
 
 // What both modules are called with.
@@ -199,8 +199,11 @@ TEST(Wpe, WithoutAnOrderOnlyRemovesTheTopBinAndWritesNoNaN)
 {
     Spectrum in = random_floats(1026, 1, 1000);
     in[10] = NAN;
-    const Frames out = run(Wpe(1024, 1, {0, 0}), {{in}});
-    in[10] = in[11] = in[1024] = in[1025] = 0;
+    Wpe module(1024, 1, {0, 0});
+    std::ranges::fill(module.out, 7.0f);
+    const Frames out = run(module, {{in}});
+    in[10] = in[11] = 7;
+    in[1024] = in[1025] = 0;
     EXPECT_EQ(out[0], in);
 }
 

@@ -6,13 +6,13 @@
 #include <bit>
 #include <functional>
 
+#include "algo/float_frame/test_frames.h"
 #include "algo/nr_float/music/dnn_math.h"
 #include "algo/nr_float/music/music_state.h"
-#include "algo/nr_float/test_frames.h"
 
 namespace {
 
-using namespace nr_test;
+using namespace float_test;
 using Floats = std::vector<float>;
 using testing::FloatNear;
 using testing::Pointwise;

@@ -7,14 +7,14 @@
 #include <numeric>
 
 #include "algo/common/test_tools.h"
+#include "algo/float_frame/test_frames.h"
 #include "algo/nr_float/neural/network.h"
 #include "algo/nr_float/neural/test_weights.h"
-#include "algo/nr_float/test_frames.h"
 #include "phone/weights.h"
 
 namespace {
 
-using namespace nr_test;
+using namespace float_test;
 using Floats = std::vector<float>;
 
 struct Reducer {

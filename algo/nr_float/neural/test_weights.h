@@ -4,10 +4,10 @@
 #include <cmath>
 #include <vector>
 
+#include "algo/float_frame/test_frames.h"
 #include "algo/nr_float/neural/network.h"
-#include "algo/nr_float/test_frames.h"
 
-namespace nr_test {
+namespace float_test {
 
 inline std::vector<float> random_noise_reduction_weights()
 {
@@ -26,4 +26,4 @@ inline std::vector<float> random_noise_reduction_weights()
     return weights;
 }
 
-}  // namespace nr_test
+}  // namespace float_test

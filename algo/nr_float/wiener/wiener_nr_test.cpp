@@ -6,12 +6,12 @@
 #include <numeric>
 
 #include "algo/common/test_tools.h"
-#include "algo/nr_float/test_frames.h"
+#include "algo/float_frame/test_frames.h"
 #include "algo/nr_float/wiener/two_mic.h"
 
 namespace {
 
-using namespace nr_test;
+using namespace float_test;
 using signals::Signal;
 
 // A hard setting, whose worked values are known, and one that spares the voice.
