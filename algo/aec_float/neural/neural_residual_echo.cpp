@@ -108,7 +108,7 @@ void AudioVqeVoiceAiResInitNlp(AudioVqeAiResNlpState* nlp)
 
 void AudioVqeVoiceAiResSetNlp(AudioVqeAiResNlpState* nlp, int32_t fft_size)
 {
-    if (fft_size != 512 && fft_size != 1024) {
+    if (!known_fft_length(fft_size)) {
         return;
     }
     const bool short_frames = fft_size == 512;

@@ -104,7 +104,7 @@ int32_t check_downlink_header(const ParamBlob& blob, int channel)
     if (!known_rate(blob.downlinkRate)) {
         return kVqeDownBadRateOrFrame;
     }
-    if (blob.downlinkFft != 512 && blob.downlinkFft != 1024) {
+    if (!known_fft_length(blob.downlinkFft)) {
         return kVqeDownBadFftOrOtherRate;
     }
     // The caller sizes its frames by the other description of the frame.

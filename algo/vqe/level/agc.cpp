@@ -393,7 +393,7 @@ int32_t AudioVqeVoiceAgcApplyCheck(const VqeAgcState* state, const VqeFreqData* 
     if (misaligned(data, 8)) {
         return kVqeAgcMisalignedData;
     }
-    if (fft_length != 512 && fft_length != 1024) {
+    if (!known_fft_length(fft_length)) {
         return kVqeAgcBadFftLength;
     }
     if (scratch == nullptr) {

@@ -98,7 +98,7 @@ int32_t AudioVqeEqFirInit(VqeEqState* state, int32_t fft_length, int32_t frame_l
     if (!known_rate(rate)) {
         return kVqeEqInitBadRate;
     }
-    if (fft_length != 512 && fft_length != 1024) {
+    if (!known_fft_length(fft_length)) {
         return kVqeEqBadFftLength;
     }
     if (bad_channel_count(channels)) {
