@@ -1,4 +1,5 @@
 // The sets of the fixed-point chain. It runs at 16 kHz whatever the call's rate, so both rates share them.
+#include <algorithm>
 #include <utility>
 
 #include "phone/sets.h"
@@ -17,6 +18,13 @@ AudioCommonParam handset_common()
     }
     common.hpfUpSel = 3;  // 120 Hz: half of the wind lies below, and a deep voice loses little
     common.hpfDnSel = 2;  // 80 Hz: an earpiece can't play less, and would only distort
+    // The two-microphone reducer undoes what the echo has taught it only if the main microphone was the louder one
+    // before. So the room's noise must read a little lower at the second: else a far end that speaks first costs the
+    // near talker's first words. A real phone adds its microphones' mismatch; from -3 dB on the words suffer again.
+    common.micGainIdx[1] = -1;
+    // The canceller takes the far end for talking only above -30 dBFS, and a softer one cost a talker who
+    // interrupts. From 3 to 9 dB is alike; at 16 the echo leaks.
+    common.refGainIdx = 6;
     // Not in use, but checked.
     common.cnLevelDb = -92;
     common.noiseTypeThr = 64;
@@ -114,25 +122,38 @@ AudioAecTuning echo_canceller()
     // An echo that comes sooner than this is cancelled far worse.
     aec.refDelayMs = 3;
     aec.partitionsExtra = 2;
-    // The NLMS filter alone, with large steps, keeps double talk as well as it does beside the Kalman
-    // filter, in less time.
+    // The NLMS filter alone, with large steps. The Kalman filter beside it takes 2 dB more echo, but also from
+    // a talker who interrupts.
     aec.nlmsStepMode = 2;
-    // With less, the echo of a word's end passes for a near talker; with more, a soft one for echo.
-    aec.resLevel = 110;
-    aec.postByteC = 128;                 // while the near end is present, the milder gains count up to 4 kHz
+    // Noise makes error and microphone alike too, so that a talker adds little to their coherence: from 90 on,
+    // one in a noisy room passes for echo. At 60, the echo just after double talk passes for a talker.
+    aec.resLevel = 75;
+    // The lower of both gains counts while the near end seems present: in loud noise up to 7 dB less echo.
+    aec.hnlmFlagA = aec.postFlagF = 1;
+    // A frame with mostly closed gains is muted if what is left is faint. With more, the mute cuts into
+    // the double talk of a talker at -40 dBFS.
+    aec.postA = 45;
+    aec.postB = 52;
     aec.postStepA = aec.postStepD = 14;  // never: sparing the low bins lets echo through and gains nothing
     aec.dtdMicLevel = 4 * 50;
     return aec;
 }
 
-// The second microphone lies beside the earpiece and hears it some 18 dB louder than the talker.
+// The second microphone lies beside the earpiece and hears it some 18 dB louder than the talker. What the filters
+// leave of that is as loud as the talker, so double talk stays poor: these values save what they can of it.
 AudioAecTuning echo_canceller_at_earpiece()
 {
     AudioAecTuning aec = echo_canceller();
-    // Without the two-microphone reducer there is time for the Kalman filter, and it takes 2 to 4 dB more.
+    // Under so much echo the Kalman filter costs the talker little, and takes 2 to 4 dB more.
     aec.kalmanAlways = 1;
     aec.nlmsStepMode = 1;
-    aec.resLevel = 50;  // else a talker under so much echo is muted with it
+    aec.resLevel = 20;    // else the talker is muted with the echo
+    aec.postByteC = 128;  // while the near end is present, the milder gains count up to 4 kHz
+    // The higher of both gains counts. Each step less of the exponent opens more bins, soon to the echo too.
+    aec.postFlagF = 0;
+    std::ranges::fill(aec.hnlmUpExp, 16);
+    aec.postA = 40;  // the talker is fainter here
+    aec.postB = 50;
     return aec;
 }
 
@@ -144,24 +165,30 @@ TmnrTuning two_mic_reducer()
     // The second microphone lies beside the earpiece: without the echo filter the far end counts as noise, and is
     // taken out of a talker who interrupts. The friction flag keeps the AGC from lifting gusts. The beam and the
     // wind branch would each cost a tenth more time, for less than 1 dB.
-    tmnr.features = kTmnrReferenceEchoFilter | kTmnrEnhanceHarmonics | kTmnrFrameGain | kTmnrFriction;
-    tmnr.gainFloorDb = 22;
-    // Filter 1 learns only on harmonics that stand far out, else other voices teach it; but then quickly, for after
-    // the far end has talked the filters take from the near talker until it has found the mouth again.
+    // The full reference takes some 3 dB more noise from the pauses, and nothing from the words.
+    tmnr.features =
+        kTmnrReferenceEchoFilter | kTmnrFullReference | kTmnrEnhanceHarmonics | kTmnrFrameGain | kTmnrFriction;
+    tmnr.gainFloorDb = 26;  // steady noise ends here, and with it the comfort noise
+    // Filter 1 learns slowly, and only on a sure pitch whose harmonics stand far out: else other voices and the
+    // echo teach it. Slower still takes more babble, but what it has learnt wrongly then harms the talker for longer.
+    tmnr.harmonicThresholdStep = 15;
     tmnr.harmonicFactorStep = 100;
-    tmnr.uncertaintyResetStep = 20;
+    tmnr.uncertaintyResetStep = 2;
     // In a room below -65 dBFS there is nothing to gain by that risk: the talker passes unchanged.
     tmnr.quietLevelStep = 15;
     tmnr.bypassHoldFrames = 100;
-    // These four spare the words, in double talk most of all; babble is reduced some 3 dB less for it.
-    tmnr.biasCapStep = -30;  // the reference counts at most about once: it holds some of the talker and of the echo
-    tmnr.speechAlphaStep = -40;
-    tmnr.enhancementWeightStep = 10;
+    // The reference holds some of the talker and of the echo, so it counts at most 0.7 times. This spares the
+    // words in double talk; with more, less noise stays.
+    tmnr.biasCapStep = -39;
+    // These three spare the words too,
+    tmnr.speechAlphaStep = -30;
+    tmnr.enhancementWeightStep = 3;
     tmnr.pitchKeepingStep = -15;
+    tmnr.gainRuleWeightStep = -60;  // and the harder rule wins back some depth
     // Wind that misses the second microphone is left to the slow estimate: these raise it.
     tmnr.presenceSnrStep = -8;
-    tmnr.secondFloorQ8 = 3 * 256;
-    tmnr.gainSumWeight = 15;  // in loud noise few bins stay open, and the AGC would miss a quiet talker
+    tmnr.secondFloorQ8 = 1100;  // with less, other noise passes for wind and the words lose
+    tmnr.gainSumWeight = 15;    // in loud noise few bins stay open, and the AGC would miss a quiet talker
     return tmnr;
 }
 

@@ -26,7 +26,7 @@ struct Expected {
 
 // Echo counts with the noise that lies in it, and the reducers have had five seconds to learn.
 const Expected kCalls[] = {
-    {kDevices[0], 16000, 32, 20, 3680729807}, {kDevices[0], 48000, 32, 20, 791846746},
+    {kDevices[0], 16000, 40, 25, 1781983087}, {kDevices[0], 48000, 40, 25, 3653403319},
     {kDevices[1], 16000, 18, 6, 2784286003},  {kDevices[1], 48000, 20, 5, 1071550614},
     {kDevices[2], 16000, 40, 10, 742539703},  {kDevices[2], 48000, 33, 4, 3968927778},
     {kDevices[3], 16000, 38, 18, 1877676561}, {kDevices[3], 48000, 27, 7, 3530631662},
@@ -117,10 +117,8 @@ TEST_P(LongCall, EndsAsWellAsItBegan)
     // The first minute has the learning in it: echo and noise may well end lower.
     const auto [first_echo, first_noise, first_talker] = mean_levels_db.front();
     const auto [echo, noise, talker] = mean_levels_db.back();
-    // The aim is 3 dB. The handset misses it: its echo ends 4.2 dB higher, its noise 3.3 dB.
-    const double most_rise_db = device.code == kDeviceHandset ? 5 : 3;
-    EXPECT_LT(echo, first_echo + most_rise_db);
-    EXPECT_LT(noise, first_noise + most_rise_db);
+    EXPECT_LT(echo, first_echo + 3);
+    EXPECT_LT(noise, first_noise + 3);
     EXPECT_NEAR(talker, first_talker, 3);
     if (wanted != nullptr) {
         std::printf("echo %+.1f dB, noise %+.1f dB, talker %+.1f dB\n", echo - first_echo, noise - first_noise,
