@@ -21,7 +21,8 @@ constexpr int32_t kOctaveQ8 = 771;  // 10 log10(2)
 // Rounds towards 0, so that a cross spectrum dies away in silence as the powers do.
 int64_t blended_cross(int64_t old, int64_t fresh, int32_t keep_q31)
 {
-    const auto down = static_cast<int64_t>((Wide{old} * keep_q31 + Wide{fresh} * (kMax32 - keep_q31)) >> 31);
+    // Subtracted with a negative weight: both products are then single signed multiplications.
+    const auto down = static_cast<int64_t>((Wide{old} * keep_q31 - Wide{fresh} * (int64_t{keep_q31} - kMax32)) >> 31);
     return down < 0 ? down + 1 : down;
 }
 
@@ -30,7 +31,7 @@ int16_t coherence_of(int64_t re, int64_t im, int64_t x_power, int64_t y_power)
     if (x_power < 1 || y_power < 1) {
         return re != 0 || im != 0 ? kMax16 : int16_t{0};
     }
-    const int norm = headroom64((re < 0 ? ~re : re) | (im < 0 ? ~im : im));
+    const int norm = leading_word((re ^ (re >> 63)) | (im ^ (im >> 63))).norm;
     const Normalised x = leading_word(x_power);
     const Normalised y = leading_word(y_power);
     const int64_t short_re = (re << norm) >> 33;

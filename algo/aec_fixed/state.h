@@ -145,4 +145,10 @@ inline bool near_end_is_present(const AudioAecState& state)
     return state.thresholds.resLevel < state.stats.cohErrMicMax - state.stats.cohErrMicFloor;
 }
 
+// In the far end's first word after a pause the coherences still tell of the pause.
+inline bool near_end_is_surely_present(const AudioAecState& state)
+{
+    return state.stats.farMuteHold == 0 && near_end_is_present(state);
+}
+
 }  // namespace aec_fixed

@@ -5,7 +5,8 @@
 // Powers are doubled squares. They span 63 bits, so K is a mantissa and a shift.
 //
 // The bins go through in blocks. Only K is worked out bin by bin; whatever happens once for
-// each tap is a loop over the block without a branch, which becomes vector code.
+// each tap is a loop over the block without a branch, which becomes vector code. Those loops
+// are kept out of line: the compiler would else join two taps' loops into one that stays scalar.
 #include "algo/fixed_frame/kalman.h"
 
 #include <algorithm>
@@ -40,8 +41,8 @@ int64_t reciprocal_q62(int64_t m_q63)
 // Some neighbouring bins of a filter.
 struct Block {
     const int32_t* const* references;
-    int32_t tap_count;
-    int32_t row_bins;
+    int32_t tapCount;
+    int32_t rowBins;
     int32_t first;
     int32_t count;
 
@@ -49,52 +50,63 @@ struct Block {
     template <typename Word>
     Word* row(Word* taps_q28, int32_t tap) const
     {
-        return taps_q28 + 2 * (tap * row_bins + first);
+        return taps_q28 + 2 * (tap * rowBins + first);
     }
 };
 
 // ---- Filtering ----
 
-// Sums that may pass 64 bits: their low 64 bits, and the sums of their terms' upper words.
-struct LongSums {
-    uint64_t wrapped[kBlockBins];
-    int64_t upper[kBlockBins];
-
-    void add(int32_t k, int64_t term)
-    {
-        wrapped[k] += static_cast<uint64_t>(term);
-        upper[k] += term >> 32;
-    }
-    int32_t without_tap_bits(int32_t k) const
-    {
-        const uint64_t lower = wrapped[k] - (static_cast<uint64_t>(upper[k]) << 32);
-        return sat32(upper[k] * (1 << (32 - kTapBits)) + static_cast<int64_t>(lower >> kTapBits));
-    }
-};
-
-void filter_block(const Block& block, const int32_t* taps_q28, const int32_t* in, int32_t* out)
+// How many bits the largest of n words has beside its sign.
+int bits_used(const int32_t* x, int32_t n)
 {
-    // An imaginary term can be 2^63, one more than fits: each lacks a unit, which is made up at the end.
-    LongSums re_q28{}, im_q28{};
-    for (int32_t t = 0; t < block.tap_count; ++t) {
-        const int32_t* const taps = block.row(taps_q28, t);
-        const int32_t* const reference = block.reference(t);
-        for (int32_t k = 0; k < block.count; ++k) {
-            const int64_t tap_re = taps[2 * k];
-            const int64_t tap_im = taps[2 * k + 1];
-            re_q28.add(k, tap_re * reference[2 * k] - tap_im * reference[2 * k + 1]);
-            im_q28.add(k, tap_re * reference[2 * k + 1] - 1 + tap_im * reference[2 * k]);
+    int32_t any = 0;
+    for (int32_t i = 0; i < n; ++i) {
+        any |= x[i] ^ (x[i] >> 31);
+    }
+    return std::bit_width(static_cast<uint32_t>(any));
+}
+
+// They do unless taps and references are both near full scale.
+bool sums_fit_64_bits(const Block& block, const int32_t* taps_q28)
+{
+    const int room = 63 - std::bit_width(2 * static_cast<uint32_t>(block.tapCount));
+    for (int32_t t = 0; t < block.tapCount; ++t) {
+        const int32_t words = 2 * block.count;
+        if (bits_used(block.row(taps_q28, t), words) + bits_used(block.reference(t), words) > room) {
+            return false;
         }
     }
-    for (int32_t k = 0; k < block.count; ++k) {
-        im_q28.add(k, std::max(block.tap_count, 0));
+    return true;
+}
+
+template <typename Sum>
+[[gnu::noinline]] void add_products(const int32_t* taps_q28, const int32_t* reference, int32_t count,
+                                    Sum* __restrict re_q28, Sum* __restrict im_q28)
+{
+    for (int32_t k = 0; k < count; ++k) {
+        const int64_t tap_re = taps_q28[2 * k];
+        const int64_t tap_im = taps_q28[2 * k + 1];
+        re_q28[k] += Sum{tap_re * reference[2 * k]} - tap_im * reference[2 * k + 1];
+        im_q28[k] += Sum{tap_re * reference[2 * k + 1]} + tap_im * reference[2 * k];
     }
-    for (int32_t k = 0; k < block.count; ++k) {
-        const int32_t re = sub32(in[2 * k], re_q28.without_tap_bits(k));
-        const int32_t im = sub32(in[2 * k + 1], im_q28.without_tap_bits(k));
-        out[2 * k] = re;
-        out[2 * k + 1] = im;
+}
+
+template <typename Sum>
+void filter_block(const Block& block, const int32_t* taps_q28, const int32_t* in, int32_t* out)
+{
+    Sum re_q28[kBlockBins];
+    Sum im_q28[kBlockBins];
+    std::fill_n(re_q28, block.count, 0);
+    std::fill_n(im_q28, block.count, 0);
+    for (int32_t t = 0; t < block.tapCount; ++t) {
+        add_products(block.row(taps_q28, t), block.reference(t), block.count, re_q28, im_q28);
     }
+    int32_t predicted[2 * kBlockBins];
+    for (int32_t k = 0; k < block.count; ++k) {
+        predicted[2 * k] = sat32(static_cast<int64_t>(re_q28[k] >> kTapBits));
+        predicted[2 * k + 1] = sat32(static_cast<int64_t>(im_q28[k] >> kTapBits));
+    }
+    std::transform(in, in + 2 * block.count, predicted, out, [](int32_t x, int32_t y) { return sub32(x, y); });
 }
 
 // ---- Powers ----
@@ -119,13 +131,10 @@ void follow_error_power(int64_t& phi, const int32_t* error)
     phi += static_cast<int64_t>((Wide{doubled(half_power(error, 0)) - phi} * kErrorFollowQ31) >> 31);
 }
 
-void sum_half_powers(const Block& block, uint64_t (&sums)[kBlockBins])
+[[gnu::noinline]] void add_half_powers(const int32_t* reference, int32_t count, uint64_t* __restrict sums)
 {
-    for (int32_t t = 0; t < block.tap_count; ++t) {
-        const int32_t* const reference = block.reference(t);
-        for (int32_t k = 0; k < block.count; ++k) {
-            sums[k] = std::min(sums[k] + half_power(reference, k), kMostHalfPower);
-        }
+    for (int32_t k = 0; k < count; ++k) {
+        sums[k] = std::min(sums[k] + half_power(reference, k), kMostHalfPower);
     }
 }
 
@@ -135,15 +144,15 @@ void sum_half_powers(const Block& block, uint64_t (&sums)[kBlockBins])
 struct Gains {
     int32_t mantissa[kBlockBins];  // K = mantissa / 2^shift
     int32_t shift[kBlockBins];
-    int32_t power[kBlockBins];  // S = power * 2^(32 - power_norm)
-    int64_t power_norm[kBlockBins];
-    int64_t share_shift[kBlockBins];
+    int32_t power[kBlockBins];  // S = power * 2^(32 - powerNorm)
+    int64_t powerNorm[kBlockBins];
+    int64_t shareShift[kBlockBins];
 
     // K times a power of at most S, given like S. The result is at most 1.
     int32_t explained_share_q31(int32_t k, int32_t power_mantissa) const
     {
         return static_cast<int32_t>(
-            std::min<int64_t>((int64_t{mantissa[k]} * power_mantissa) >> share_shift[k], kMax32));
+            std::min<int64_t>((int64_t{mantissa[k]} * power_mantissa) >> shareShift[k], kMax32));
     }
 };
 
@@ -151,7 +160,9 @@ struct Gains {
 void find_gains(const Block& block, const uint32_t* uncertainty_q31, const int64_t* error_power, Gains& gains)
 {
     uint64_t half_powers[kBlockBins] = {};
-    sum_half_powers(block, half_powers);
+    for (int32_t t = 0; t < block.tapCount; ++t) {
+        add_half_powers(block.reference(t), block.count, half_powers);
+    }
 
     int64_t divisors_q63[kBlockBins];
     for (int32_t k = 0; k < block.count; ++k) {
@@ -159,7 +170,7 @@ void find_gains(const Block& block, const uint32_t* uncertainty_q31, const int64
         const int64_t total = std::max<int64_t>(doubled(half_powers[k]), 1);
         const int norm = headroom64(total);
         gains.power[k] = high32(total << norm);
-        gains.power_norm[k] = norm;
+        gains.powerNorm[k] = norm;
         // Both terms times 2^(scale - 1), each below 2^62.
         const int scale = headroom64(phi | total);
         const int64_t divisor =
@@ -176,7 +187,7 @@ void find_gains(const Block& block, const uint32_t* uncertainty_q31, const int64
         const int64_t reciprocal_q30 = half_powers[k] != 0 ? divisors_q63[k] >> 32 : 0;
         gains.mantissa[k] = static_cast<int32_t>((reciprocal_q30 * (uncertainty_q31[k] << uncertainty_norm)) >> 31);
         gains.shift[k] += uncertainty_norm;
-        gains.share_shift[k] = std::min<int64_t>(gains.shift[k] + gains.power_norm[k] - 63, 63);
+        gains.shareShift[k] = std::min<int64_t>(gains.shift[k] + gains.powerNorm[k] - 63, 63);
     }
 }
 
@@ -185,14 +196,14 @@ void find_remaining_shares(const Block& block, const Gains& gains, int32_t* fact
 {
     int32_t remaining_q31[kBlockBins];
     std::ranges::fill(remaining_q31, kMax32);
-    for (int32_t t = 0; t < block.tap_count; ++t) {
+    for (int32_t t = 0; t < block.tapCount; ++t) {
         // Joined into one loop, the products would be of 64 bits by 64, for which there is no vector code.
         const int32_t* const reference = block.reference(t);
         int32_t power[kBlockBins];
         int32_t left_q31[kBlockBins];
         for (int32_t k = 0; k < block.count; ++k) {
             power[k] = static_cast<int32_t>(
-                std::min<uint64_t>((half_power(reference, k) << gains.power_norm[k]) >> 31, kMax32));
+                std::min<uint64_t>((half_power(reference, k) << gains.powerNorm[k]) >> 31, kMax32));
         }
         for (int32_t k = 0; k < block.count; ++k) {
             left_q31[k] = kMax32 - gains.explained_share_q31(k, power[k]);
@@ -210,9 +221,8 @@ void find_remaining_shares(const Block& block, const Gains& gains, int32_t* fact
 
 // 2 K E for each bin of a block; 0 where the taps stay.
 struct Steps {
-    int32_t re[kBlockBins];
-    int32_t im[kBlockBins];
-    int64_t shift[kBlockBins];  // takes a step times a reference to Q29; 0 ... 63
+    int32_t pairs[2 * kBlockBins];
+    int32_t shift[kBlockBins];  // takes a step times a reference to Q29; 0 ... 63
 };
 
 uint32_t next_uncertainty_q31(uint32_t uncertainty_q31, int64_t explained_q31)
@@ -224,7 +234,7 @@ uint32_t next_uncertainty_q31(uint32_t uncertainty_q31, int64_t explained_q31)
 // The rare step that needs a shift to the left: a faint reference under a loud error.
 void move_taps_far(const Block& block, int32_t* taps_q28, int32_t k, int64_t step_re, int64_t step_im, int left_shift)
 {
-    for (int32_t t = 0; t < block.tap_count; ++t) {
+    for (int32_t t = 0; t < block.tapCount; ++t) {
         const int32_t* const reference = block.reference(t) + 2 * k;
         int32_t* const tap = block.row(taps_q28, t) + 2 * k;
         tap[0] = sat32(add64(tap[0], shl64(step_re * reference[0] + step_im * reference[1], left_shift)));
@@ -242,28 +252,45 @@ void plan_step(const Block& block, int32_t* taps_q28, int32_t k, const Gains& ga
         move_taps_far(block, taps_q28, k, re, im, -shift);
         return;
     }
-    steps.re[k] = re;
-    steps.im[k] = im;
+    steps.pairs[2 * k] = re;
+    steps.pairs[2 * k + 1] = im;
     steps.shift[k] = std::min(shift - 1, 63);
 }
 
-void move_taps(const Block& block, int32_t* taps_q28, const Steps& steps)
+// adapting: a flag for each bin of the block, or null for all of them.
+void learn(const Block& block, const Gains& gains, const int16_t* adapting, const int32_t* error,
+           uint32_t* uncertainty_q31, int32_t* taps_q28)
 {
-    for (int32_t t = 0; t < block.tap_count; ++t) {
-        int32_t* const taps = block.row(taps_q28, t);
-        const int32_t* const reference = block.reference(t);
-        for (int32_t k = 0; k < block.count; ++k) {
-            const int64_t step_re = steps.re[k];
-            const int64_t step_im = steps.im[k];
-            const int64_t re_q29 = (step_re * reference[2 * k] + step_im * reference[2 * k + 1]) >> steps.shift[k];
-            const int64_t im_q29 = (step_im * reference[2 * k] - step_re * reference[2 * k + 1]) >> steps.shift[k];
-            taps[2 * k] = sat32(taps[2 * k] + ((re_q29 + 1) >> 1));
-            taps[2 * k + 1] = sat32(taps[2 * k + 1] + ((im_q29 + 1) >> 1));
+    Steps steps{};
+    for (int32_t k = 0; k < block.count; ++k) {
+        if (adapting != nullptr && adapting[k] == 0) {
+            continue;
         }
+        uncertainty_q31[k] = next_uncertainty_q31(uncertainty_q31[k], gains.explained_share_q31(k, gains.power[k]));
+        if (taps_q28 != nullptr) {
+            plan_step(block, taps_q28, k, gains, error + 2 * k, steps);
+        }
+    }
+    for (int32_t t = 0; taps_q28 != nullptr && t < block.tapCount; ++t) {
+        fixed_frame::move_taps(block.row(taps_q28, t), steps.pairs, steps.shift, block.reference(t), block.count);
     }
 }
 
 }  // namespace
+
+void fixed_frame::move_taps(int32_t* __restrict taps, const int32_t* steps, const int32_t* shifts,
+                            const int32_t* reference, int32_t bins)
+{
+    for (int32_t k = 0; k < bins; ++k) {
+        const int64_t re = steps[2 * k];
+        const int64_t im = steps[2 * k + 1];
+        const int64_t shift = shifts[k];
+        const int64_t halves_re = (re * reference[2 * k] + im * reference[2 * k + 1]) >> shift;
+        const int64_t halves_im = (im * reference[2 * k] - re * reference[2 * k + 1]) >> shift;
+        taps[2 * k] = sat32(taps[2 * k] + ((halves_re + 1) >> 1));
+        taps[2 * k + 1] = sat32(taps[2 * k + 1] + ((halves_im + 1) >> 1));
+    }
+}
 
 extern "C" {
 
@@ -271,8 +298,9 @@ void AudioCommonFiltering(const int32_t* in, const int32_t* const* references, c
                           int32_t tap_count, int32_t bins)
 {
     for (int32_t first = 0; first < bins; first += kBlockBins) {
-        filter_block({references, tap_count, bins, first, std::min(bins - first, kBlockBins)}, taps_q28, in + 2 * first,
-                     out + 2 * first);
+        const Block block = {references, tap_count, bins, first, std::min(bins - first, kBlockBins)};
+        const auto filter = sums_fit_64_bits(block, taps_q28) ? filter_block<int64_t> : filter_block<Wide>;
+        filter(block, taps_q28, in + 2 * first, out + 2 * first);
     }
 }
 
@@ -288,26 +316,20 @@ void AudioCommonFilterKalman(int32_t* taps_q28, uint32_t* uncertainty_q31, int64
     }
     for (int32_t first = 0; first < bins; first += kBlockBins) {
         const Block block = {references, tap_count, bins, first, std::min(bins - first, kBlockBins)};
+        const int16_t* const adapting = force != 0 ? nullptr : adapt + first;
+        const bool learns =
+            force != 0 || std::any_of(adapting, adapting + block.count, [](int16_t on) { return on != 0; });
+        if (!learns && factor_q31 == nullptr) {
+            continue;
+        }
         Gains gains;
         find_gains(block, uncertainty_q31 + first, error_power + first, gains);
-
-        Steps steps{};
-        bool moves = false;
-        for (int32_t k = 0, bin = first; k < block.count; ++k, ++bin) {
-            if (force == 0 && adapt[bin] == 0) {
-                continue;
-            }
-            uncertainty_q31[bin] =
-                next_uncertainty_q31(uncertainty_q31[bin], gains.explained_share_q31(k, gains.power[k]));
-            if (taps_q28 != nullptr) {
-                plan_step(block, taps_q28, k, gains, error + 2 * bin, steps);
-                moves = true;
-            }
+        if (learns) {
+            learn(block, gains, adapting, error + 2 * first, uncertainty_q31 + first, taps_q28);
         }
-        if (moves) {
-            move_taps(block, taps_q28, steps);
+        if (factor_q31 != nullptr) {
+            find_remaining_shares(block, gains, factor_q31 + first);
         }
-        find_remaining_shares(block, gains, factor_q31 + first);
     }
 }
 

@@ -21,7 +21,8 @@ TALKWELL_API void AudioCommonFiltering(const int32_t* in, const int32_t* const* 
 //   uncertainty_q31  for each bin; raised to 0.01 first
 //   error_power      for each bin, the smoothed 2 |error|^2
 //   error            what AudioCommonFiltering left
-//   factor_q31       receives for each bin the share of the error that the new taps would leave
+//   factor_q31       receives for each bin the share of the error that the new taps would leave;
+//                    null saves that work
 //   adapt            for each bin: not 0 moves taps and uncertainty, 0 moves the error power
 //   force            not 0: all three move in every bin, and `adapt` is not read
 TALKWELL_API void AudioCommonFilterKalman(int32_t* taps_q28, uint32_t* uncertainty_q31, int64_t* error_power,
@@ -33,3 +34,11 @@ TALKWELL_API void AudioCommonFilterKalman(int32_t* taps_q28, uint32_t* uncertain
 TALKWELL_API int64_t AudioCommonRecipf64(uint64_t x, int32_t in_exponent, int32_t out_exponent);
 
 }  // extern "C"
+
+namespace fixed_frame {
+
+// One row of taps: tap += step * conj(reference) / 2^(shift + 1), rounded and clamped. Each bin has its own
+// step, whose parts are above -2^31, and its own shift, 0 ... 63.
+void move_taps(int32_t* taps, const int32_t* steps, const int32_t* shifts, const int32_t* reference, int32_t bins);
+
+}  // namespace fixed_frame

@@ -2,6 +2,7 @@
 // of a bin. G is the error over the power of reference and error together, so that a loud
 // near talker slows the filter down; a sudden error and a large G are both cut back.
 #include "algo/aec_fixed/state.h"
+#include "algo/fixed_frame/kalman.h"
 #include "algo/fixed_frame/table_tools.h"
 
 using namespace aec_fixed;
@@ -19,26 +20,11 @@ constexpr int kWeightBits = 28;
 int divide_bin(int32_t* bin, int64_t power)
 {
     const Normalised den = leading_word(std::max<int64_t>(power, 1));
-    const int32_t reciprocal_q30 = recip_q30(den.mantissa);
+    const int64_t reciprocal_q30 = recip_q30(den.mantissa);
     const int norm = std::min(headroom32(bin[0]), headroom32(bin[1]));
-    bin[0] = mul_q31(bin[0] << norm, reciprocal_q30);
-    bin[1] = mul_q31(bin[1] << norm, reciprocal_q30);
+    bin[0] = static_cast<int32_t>(((bin[0] << norm) * reciprocal_q30) >> 31);
+    bin[1] = static_cast<int32_t>(((bin[1] << norm) * reciprocal_q30) >> 31);
     return 62 + norm - den.norm;
-}
-
-// weight += step * conj(far) / 2^shift, rounded
-void move_weights(int32_t* __restrict weights, const int32_t* steps, const int32_t* shifts, const int32_t* far,
-                  int bins)
-{
-    for (int k = 0; k < bins; ++k) {
-        const int64_t re = steps[2 * k];
-        const int64_t im = steps[2 * k + 1];
-        const int64_t to_halves = shifts[k] - 1;
-        const int64_t halves_re = (re * far[2 * k] + im * far[2 * k + 1]) >> to_halves;
-        const int64_t halves_im = (im * far[2 * k] - re * far[2 * k + 1]) >> to_halves;
-        weights[2 * k] = sat32(weights[2 * k] + ((halves_re + 1) >> 1));
-        weights[2 * k + 1] = sat32(weights[2 * k + 1] + ((halves_im + 1) >> 1));
-    }
 }
 
 }  // namespace
@@ -51,11 +37,12 @@ void AecNlmsAdjustStepCoef(const AudioAecState* state, const int32_t* updates, c
     for (int k = 0; k < bins; ++k) {
         const Normalised square = leading_word(std::max<int64_t>(power_at(updates, k), 1));
         // The logarithm of a square in Q15 is that of its root in Q16.
-        const int32_t square_log_q15 = log2_coarse(square.mantissa).q15() + (32 - square.norm) * 32768;
+        const int32_t square_log_q15 = (log2_coarse_q31(square.mantissa) >> 16) + (62 - square.norm) * 32768;
         const int32_t inverse_log_q16 = exponents[k] * 65536 - square_log_q15;
         const int32_t inverse_q14 = G_AUDIO_AEC_GASGAIN_2POW_0TO1_DIV2_Q15[(inverse_log_q16 >> 9) & 127];
         // Unshifted, the product is far above 1 already.
-        factors_q31[k] = sat32((largest_q31 * inverse_q14 << 16) >> std::clamp(30 - (inverse_log_q16 >> 16), 0, 63));
+        const int64_t factor = (largest_q31 * inverse_q14 << 16) >> std::clamp(30 - (inverse_log_q16 >> 16), 0, 63);
+        factors_q31[k] = static_cast<int32_t>(std::min<int64_t>(factor, kMax32));
     }
 }
 
@@ -83,10 +70,10 @@ void AecFilterUpdateNlms(const AudioAecState* state, AecFilterChannel* channel, 
         updates[2 * k] = mul_q31(mul_round_q31(updates[2 * k], factor_q31), mu_q31);
         updates[2 * k + 1] = mul_q31(mul_round_q31(updates[2 * k + 1], factor_q31), mu_q31);
         // The divisor holds the error's own power, which keeps the shift positive.
-        shifts[k] = std::clamp(exponents[k] + to_weight_bits, 1, 62);
+        shifts[k] = std::clamp(exponents[k] + to_weight_bits, 1, 62) - 1;
     }
     const auto far = spectra_by_age(*state, *channel);
     for (int p = 0; p < partitions; ++p) {
-        move_weights(channel->nlmsWeights + 2 * p * bins, updates, shifts, far[p], bins);
+        fixed_frame::move_taps(channel->nlmsWeights + 2 * p * bins, updates, shifts, far[p], bins);
     }
 }

@@ -117,8 +117,10 @@ void AecFilterDelayEstimate(AudioAecState* state)
     int64_t most = 0;
     for (int p = 0; p < kAecRingSlots; ++p) {
         const int32_t* const weights = channel.nlmsWeights + p * state->fftLen;
-        const int64_t energy = band_sum({linear.partBinLo, linear.partBinHi}, state->fftOrder - 1,
-                                        [weights](int k) { return power_at(weights, k); });
+        int64_t energy = 0;  // the shift leaves room for all bins
+        for (int k = linear.partBinLo; k <= linear.partBinHi; ++k) {
+            energy += power_at(weights, k) >> (state->fftOrder - 1);
+        }
         if (energy >= most) {
             most = energy;
             strongest = p;

@@ -28,10 +28,29 @@ struct Work {
 };
 static_assert(sizeof(Work) == kCepstrumWorkWords * sizeof(int32_t));
 
-int32_t steadied(int32_t now, int32_t before, int quefrency)
+// Moves the smoothed cepstrum towards this frame's. `spacing` neighbours share one weight of the table.
+void steady(int32_t* smooth, const int32_t* now, int bins, int spacing)
 {
-    const int32_t keep_q31 = G_AUDIO_AEC_CEP_FIX[std::min<int>(quefrency, std::ssize(G_AUDIO_AEC_CEP_FIX) - 1)];
-    return add32(now, mul_round_q31(keep_q31, sub32(before, now)));
+    const auto step = [&](int i, int32_t keep_q31) {
+        smooth[i] = add32(now[i], mul_round_q31(keep_q31, sub32(smooth[i], now[i])));
+    };
+    constexpr int kLastWeight = std::ssize(G_AUDIO_AEC_CEP_FIX) - 1;
+    for (int i = 0; i < kLastWeight * spacing; ++i) {
+        step(i, G_AUDIO_AEC_CEP_FIX[i / spacing]);
+    }
+    for (int i = kLastWeight * spacing; i < bins; ++i) {
+        step(i, G_AUDIO_AEC_CEP_FIX[kLastWeight]);
+    }
+}
+
+// Right shifts round to the nearest, left shifts clamp.
+void rescale(int32_t* values, int count, int shift_right)
+{
+    if (shift_right > 0) {
+        std::transform(values, values + count, values, [=](int32_t x) { return shr_round32(x, shift_right); });
+    } else {
+        AudioCommonShr32Vec(values, count, sat16(shift_right), values);
+    }
 }
 
 // Turns `bins` logarithms with `bits` fraction bits into their cepstrum, and brings its first half and
@@ -47,14 +66,8 @@ void to_cepstrum(const AudioAecState& state, int32_t* values, int bins, int bits
         scale = {sat16(q), sat16(norm32(AudioCommonMaxAbs32Vec(values, bins)))};
     }
     const int common_q = std::min(scale.q + scale.head, q + head) - spare_bits;
-    const int now_shift = q - common_q;
-    const int smooth_shift = scale.q - common_q;
-    for (int i = 0; i < bins; ++i) {
-        values[i] = shr_round32(values[i], now_shift);
-    }
-    for (int i = 0; i < bins; ++i) {
-        smooth[i] = shr_round32(smooth[i], smooth_shift);
-    }
+    rescale(values, bins, q - common_q);
+    rescale(smooth, bins, scale.q - common_q);
     scale.q = sat16(common_q);
 }
 
@@ -77,18 +90,20 @@ void smooth_low_band(AudioAecState& state, Work& work, int bits, const int64_t* 
     std::copy_n(work.log_power, 2 * kBins, work.plain);
     to_cepstrum(state, work.plain, kBins, bits, post.cepSmooth, scale, post.cepPeakShift);
 
+    steady(post.cepSmooth, work.plain, kBins, 1);
+    scale.head = sat16(norm32(AudioCommonMaxAbs32Vec(post.cepSmooth, kBins)));
+
+    // The pitch passes unsmoothed, and leaves no trace in the average.
     const int32_t least_peak = shl32(post.cepPeakThresh, scale.q - kLogBits);
-    int32_t largest = 0;
     for (int i = 0; i < kBins; ++i) {
         const int32_t now = work.plain[i];
-        const int32_t smooth = steadied(now, post.cepSmooth[i], i);
-        const bool pitch = i >= post.cepLowCount && now > least_peak;
-        work.plain[i] = pitch ? now : smooth;
-        work.emphasised[i] = pitch ? shl32(now, post.cepPeakShift) : smooth;
-        post.cepSmooth[i] = pitch ? 0 : smooth;
-        largest = std::max(largest, abs32(smooth));
+        if (now > least_peak && i >= post.cepLowCount) {
+            work.emphasised[i] = shl32(now, post.cepPeakShift);
+            post.cepSmooth[i] = 0;
+        } else {
+            work.plain[i] = work.emphasised[i] = post.cepSmooth[i];
+        }
     }
-    scale.head = sat16(norm32(largest));
     take_ratios(state, work.emphasised, kBins, scale.q, {0, kBins / 2 - 1}, res_echo, xi_q15);
     take_ratios(state, work.plain, kBins, scale.q, {kBins / 2, kBins - 1}, res_echo, xi_q15);
 }
@@ -99,9 +114,8 @@ void smooth_high_band(AudioAecState& state, int32_t* values, int bits, const int
     int32_t* const smooth = state.post.cepSmoothWb;
     AecCepstrumScale& scale = state.post.cepSmoothWbScale;
     to_cepstrum(state, values, kMaxBins, bits, smooth, scale, 0);
-    for (int i = 0; i < kMaxBins; ++i) {
-        smooth[i] = values[i] = steadied(values[i], smooth[i], i / 2);
-    }
+    steady(smooth, values, kMaxBins, 2);
+    std::copy_n(smooth, kMaxBins, values);
     scale.head = sat16(norm32(AudioCommonMaxAbs32Vec(smooth, kMaxBins)));
     take_ratios(state, values, kMaxBins, scale.q, {kAecLowCepstrum, kMaxBins - 1}, res_echo, xi_q15);
 }

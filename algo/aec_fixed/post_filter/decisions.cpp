@@ -62,6 +62,15 @@ void fill_multipliers(const AudioAecState& state, int32_t* multipliers_q15)
     }
 }
 
+// 1 - echo / error, not below 0. Most bins are at one end or the other, and need no division.
+int16_t share_without_echo_q15(int64_t echo_power, int64_t error_power)
+{
+    if (echo_power <= 0) {
+        return kMax16;
+    }
+    return echo_power / 2 > error_power ? int16_t{0} : sub16(kMax16, sat16(ratio32(echo_power, error_power, 15)));
+}
+
 struct Closed {
     int count = 0;
     int run = 0;
@@ -89,7 +98,7 @@ Closed close_above(int16_t* gain_q15, int bins, const Scan& scan)
 
 void combine_with_nonlinear_gain(const AudioAecState& state, int16_t* gain_q15)
 {
-    if (state.tuning.hnlmFlagA != 1 || state.stats.farMuteHold != 0 || !near_end_is_present(state)) {
+    if (state.tuning.hnlmFlagA != 1 || !near_end_is_surely_present(state)) {
         return;
     }
     const int16_t* const nonlinear_q15 = state.post.hnlmGain;
@@ -152,7 +161,7 @@ void AecHnlmGain(AudioAecState* state)
     for (int k = 0; k < bins; ++k) {
         const int64_t found = s.echoPowAdapt[k] <= s.micPowAdapt[k] ? s.echoPowAdapt[k] : 0;
         const int64_t left = scaled(s.farPowAdapt[k], multipliers_q15[k], 15) - found;
-        const int16_t now_q15 = sub16(kMax16, sat16(ratio32(left, s.errPowAdapt[k], 15)));
+        const int16_t now_q15 = share_without_echo_q15(left, s.errPowAdapt[k]);
         int16_t& gain_q15 = state->post.hnlmGain[k];
         gain_q15 = now_q15 > gain_q15 ? add16(mul_q15(gain_q15, kHnlmRiseKeepQ15), mul_q15(now_q15, kHnlmRiseTakeQ15))
                                       : now_q15;

@@ -1,5 +1,6 @@
 // The post filter's order, and its first two opinions on the ratio of near talker to echo.
 #include "algo/aec_fixed/state.h"
+#include "algo/common/fixed/fixblocks.h"
 
 using namespace aec_fixed;
 
@@ -13,6 +14,7 @@ struct Work {
     int32_t spectra[kCepstrumWorkWords];
 };
 static_assert(sizeof(Work) <= kWorkBytes);
+static_assert(kMaxBins / 2 % kBlockValues == 0, "the bins of both bands are whole blocks");
 
 }  // namespace
 
@@ -31,13 +33,22 @@ void AecDecisionDirected2(const AudioAecState* state, int32_t* xi_q15, const int
 
 void AecGainCalculation2(const AudioAecState* state, const int32_t* xi_q15, int16_t* gain_q15)
 {
-    const int bins = state->binCount;
-    const int16_t least_q15 = state->post.postGainMin;
-    for (int k = 0; k < bins; ++k) {
-        const int32_t xi = std::clamp(xi_q15[k], 0, kMax32 - kMax16);
-        const int norm = headroom32(xi + kMax16);
-        const auto gain_q16 = static_cast<int32_t>((int64_t{xi} * recip_q30((xi + kMax16) << norm)) >> (45 - norm));
-        gain_q15[k] = std::max(sat16((gain_q16 + 1) >> 1), least_q15);
+    const int32_t least_q15 = state->post.postGainMin;
+    for (int first = 0; first < state->binCount; first += kBlockValues) {
+        int32_t xi_plus_1_q15[kBlockValues];
+        for (int k = 0; k < kBlockValues; ++k) {
+            xi_plus_1_q15[k] = std::clamp(xi_q15[first + k], 0, kMax32 - kMax16) + kMax16;
+        }
+        Recips recips;
+        make_recips(xi_plus_1_q15, kBlockValues, recips);
+        uint32_t halves[kBlockValues];  // of the gain's last place
+        for (int k = 0; k < kBlockValues; ++k) {
+            const uint32_t xi = static_cast<uint32_t>(xi_plus_1_q15[k] - kMax16) << recips.shift[k];
+            halves[k] = static_cast<uint32_t>((uint64_t{xi} * recips.value_q30[k]) >> 45);
+        }
+        for (int k = 0; k < kBlockValues; ++k) {
+            gain_q15[first + k] = sat16(std::max(static_cast<int32_t>((halves[k] + 1) >> 1), least_q15));
+        }
     }
 }
 

@@ -194,7 +194,7 @@ void AecResAdjusts(AudioAecState* state, int64_t* res_echo, const int64_t* far_p
             res_echo[k] = std::max(res_echo[k], far_power[k] >> kFirstLossBits);
         }
     }
-    if (state->stats.farMuteHold == 0 && near_end_is_present(*state)) {
+    if (near_end_is_surely_present(*state)) {
         weigh_by_coherence(*state, res_echo, state->binCount);
     }
 }
@@ -282,7 +282,7 @@ void AecResAdjust2(AudioAecState* state, int64_t* res_echo, const int64_t* far_p
             res_echo[k] = std::max(res_echo[k], predicted[k]);
         }
     }
-    if (near_end_is_present(*state) && state->stats.farMuteHold == 0 && state->stats.lowCohErr == 1) {
+    if (near_end_is_surely_present(*state) && state->stats.lowCohErr == 1) {
         weigh_by_coherence(*state, res_echo, state->binCount >> state->tuning.resMode);
     }
 }

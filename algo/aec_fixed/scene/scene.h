@@ -84,11 +84,13 @@ struct AecStatistics {
     int64_t* farPowSmooth;
     int64_t* errPowSmooth;
     int64_t* echoPowSmooth;
-    int64_t* farMicCross;
+    int64_t* farMicCross;  // these two up to 2.4 kHz
     int64_t* far2MicCross;
     int64_t* errEchoCross;
     int64_t* errMicCross;
-    int16_t* residualCoherence;  // the error follows the echo estimate and not the microphone
+    // The error follows the echo estimate and not the microphone. Outside hands-free mode it is
+    // renewed only while near_end_is_surely_present.
+    int16_t* residualCoherence;
 
     // ---- For each bin, smoothed with 0.75, and with down to 0.25 while the far end changes ----
     int64_t* farPowAdapt;
@@ -319,3 +321,10 @@ TALKWELL_API bool AecAutoDdd(const AudioAecState* state);
 TALKWELL_API void AecUpdateSdd(AudioAecState* state, bool steady, bool for_long);
 
 }  // extern "C"
+
+namespace aec_fixed {
+
+// AecCoefficient2 without the coherences that no stage of this frame reads.
+void measure_for_this_frame(AudioAecState& state, void* work, const int32_t* echo);
+
+}  // namespace aec_fixed

@@ -23,6 +23,8 @@ constexpr int16_t kSomewhatOverNoise = db_q8(5);
 struct Windows {
     int width;
     Band starts;
+
+    constexpr int end() const { return starts.last + width; }
 };
 constexpr Windows kFarMicWindows = {19, {10, 48}};
 constexpr Windows kNarrowFarMicWindows = {13, {3, 32}};
@@ -30,6 +32,9 @@ constexpr Windows kErrMicWindows = {10, {3, 32}};
 constexpr Band kFarMicLowBand = {10, 19};
 constexpr Band kFarMicMeanBand = {10, 77};
 constexpr Band kErrMicMeanBand = {10, 38};
+constexpr int kFarMicJudgedBins =
+    std::max({kFarMicWindows.end(), kNarrowFarMicWindows.end(), kFarMicLowBand.last + 1, kFarMicMeanBand.last + 1});
+constexpr int kErrMicJudgedBins = std::max(kErrMicWindows.end(), kErrMicMeanBand.last + 1);
 constexpr int16_t kUnexplainedQ15 = q15(0.3);
 constexpr int16_t kFloorRiseFrames = 2999;
 
@@ -159,18 +164,17 @@ void track_noise(AudioAecState& state, int64_t* error_power)
     AecUpdateFix(&state);
 }
 
-void compare_far_end_with_microphone(AudioAecState& state, int16_t* coherence, int64_t* spare_cross)
+void compare_far_end_with_microphone(AudioAecState& state, int bins, int16_t* coherence, int64_t* spare_cross)
 {
     AecStatistics& s = state.stats;
     const int64_t* cross = s.farMicCross;
-    AecCrossCorrelation(state.frame.far, state.frame.mic, s.farMicCross, kSpectraKeepQ31, state.binCount);
+    AecCrossCorrelation(state.frame.far, state.frame.mic, s.farMicCross, kSpectraKeepQ31, bins);
     if (state.secondRefOn == 1) {
-        AecCrossCorrelation(state.frame.far2, state.frame.mic, s.far2MicCross, kSpectraKeepQ31, state.binCount);
-        std::transform(s.farMicCross, s.farMicCross + 2 * state.binCount, s.far2MicCross, spare_cross,
-                       std::ranges::max);
+        AecCrossCorrelation(state.frame.far2, state.frame.mic, s.far2MicCross, kSpectraKeepQ31, bins);
+        std::transform(s.farMicCross, s.farMicCross + 2 * bins, s.far2MicCross, spare_cross, std::ranges::max);
         cross = spare_cross;
     }
-    AecCrossCoh2(coherence, cross, s.farPowSmooth, s.micPowSmooth, state.binCount);
+    AecCrossCoh2(coherence, cross, s.farPowSmooth, s.micPowSmooth, bins);
 
     const Extremes wide = window_means(coherence, kFarMicWindows);
     s.cohFarMicMax = wide.most;
@@ -181,20 +185,52 @@ void compare_far_end_with_microphone(AudioAecState& state, int16_t* coherence, i
     s.lowCohErr = s.cohFarMicNarrowMin < kUnexplainedQ15 && s.errOverNoise == 1;
 }
 
-void compare_error_with_both(AudioAecState& state, const int32_t* echo, int16_t* with_echo, int16_t* with_mic)
+void compare_error_with_microphone(AudioAecState& state, int16_t* coherence)
 {
     AecStatistics& s = state.stats;
-    const int bins = state.binCount;
-    AecCrossCorrelation(state.frame.error, echo, s.errEchoCross, kSpectraKeepQ31, bins);
-    AecCrossCoh2(with_echo, s.errEchoCross, s.errPowSmooth, s.echoPowSmooth, bins);
-    AecCrossCorrelation(state.frame.error, state.frame.mic, s.errMicCross, kSpectraKeepQ31, bins);
-    AecCrossCoh2(with_mic, s.errMicCross, s.errPowSmooth, s.micPowSmooth, bins);
-
-    s.cohErrMicMax = window_means(with_mic, kErrMicWindows).most;
-    s.cohErrMicMean = band_mean(with_mic, kErrMicMeanBand);
+    AecCrossCorrelation(state.frame.error, state.frame.mic, s.errMicCross, kSpectraKeepQ31, state.binCount);
+    AecCrossCoh2(coherence, s.errMicCross, s.errPowSmooth, s.micPowSmooth, kErrMicJudgedBins);
+    s.cohErrMicMax = window_means(coherence, kErrMicWindows).most;
+    s.cohErrMicMean = band_mean(coherence, kErrMicMeanBand);
     AecCoefUpCnt(&state);
+}
+
+// `with_mic` has its judged bins already.
+void find_residual_coherence(AudioAecState& state, int16_t* with_echo, int16_t* with_mic)
+{
+    constexpr int kFrom = kErrMicJudgedBins;
+    const AecStatistics& s = state.stats;
+    const int bins = state.binCount;
+    AecCrossCoh2(with_echo, s.errEchoCross, s.errPowSmooth, s.echoPowSmooth, bins);
+    AecCrossCoh2(with_mic + kFrom, s.errMicCross + 2 * kFrom, s.errPowSmooth + kFrom, s.micPowSmooth + kFrom,
+                 bins - kFrom);
     for (int k = 0; k < bins; ++k) {
         s.residualCoherence[k] = mul_q15(sub16(kMax16, with_mic[k]), with_echo[k]);
+    }
+}
+
+// Coherences are the dearest of the statistics, and most of their bins are read in some frames or in none.
+enum class Coherences { kAll, kThoseThatAreRead };
+
+void measure(AudioAecState& state, Work& work, const int32_t* echo, Coherences wanted)
+{
+    const bool all = wanted == Coherences::kAll;
+    int16_t* const error_with_echo = work.coherences_q15;
+    int16_t* const error_with_mic = error_with_echo + state.binCount;
+    int16_t* const far_with_mic = error_with_mic + state.binCount;
+
+    measure_far_end(state, work.powers);
+    measure_error(state, echo, work.powers);
+    smooth_adaptively(state, echo);
+    measure_distances(state);
+    track_levels(state);
+    track_noise(state, work.powers);
+    compare_far_end_with_microphone(state, all ? state.binCount : kFarMicJudgedBins, far_with_mic, work.powers);
+    AecCoefMute(&state);
+    compare_error_with_microphone(state, error_with_mic);
+    AecCrossCorrelation(state.frame.error, echo, state.stats.errEchoCross, kSpectraKeepQ31, state.binCount);
+    if (all || hands_free(state) || near_end_is_surely_present(state)) {
+        find_residual_coherence(state, error_with_echo, error_with_mic);
     }
 }
 
@@ -240,20 +276,12 @@ void AecCoefUpCnt(AudioAecState* state)
     s.cohErrMicFloor = std::min<int32_t>(s.cohErrMicFloor, kMax16);
 }
 
-void AecCoefficient2(AudioAecState* state, void* work_area, const int32_t* echo)
+void AecCoefficient2(AudioAecState* state, void* work, const int32_t* echo)
 {
-    Work& work = *static_cast<Work*>(work_area);
-    int16_t* const error_with_echo = work.coherences_q15;
-    int16_t* const error_with_mic = error_with_echo + state->binCount;
-    int16_t* const far_with_mic = error_with_mic + state->binCount;
+    measure(*state, *static_cast<Work*>(work), echo, Coherences::kAll);
+}
 
-    measure_far_end(*state, work.powers);
-    measure_error(*state, echo, work.powers);
-    smooth_adaptively(*state, echo);
-    measure_distances(*state);
-    track_levels(*state);
-    track_noise(*state, work.powers);
-    compare_far_end_with_microphone(*state, far_with_mic, work.powers);
-    AecCoefMute(state);
-    compare_error_with_both(*state, echo, error_with_echo, error_with_mic);
+void aec_fixed::measure_for_this_frame(AudioAecState& state, void* work, const int32_t* echo)
+{
+    measure(state, *static_cast<Work*>(work), echo, Coherences::kThoseThatAreRead);
 }

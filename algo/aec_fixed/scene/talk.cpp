@@ -318,7 +318,7 @@ void AecStd2(AudioAecState* state)
 
 void AecSrAutoBefor2(AudioAecState* state, void* work, const int32_t* echo)
 {
-    AecCoefficient2(state, work, echo);
+    measure_for_this_frame(*state, work, echo);
     if (!hands_free(*state)) {
         AecStds(state);
         return;

@@ -81,10 +81,10 @@ FFT_INLINE void butterfly4(Complex<V>* x)
 // ---- Complex transform ----
 
 // The twiddles of a stage on blocks of kPoints: for the powers 1 to 3 real and
-// imaginary parts, one for each butterfly.
+// imaginary parts, one for each butterfly. Q15, but as wide as the lanes that load them.
 template <int kPoints, bool kInverse>
 struct Twiddles {
-    alignas(32) int16_t re[3][kPoints / 4], im[3][kPoints / 4];
+    alignas(32) int32_t re[3][kPoints / 4], im[3][kPoints / 4];
 
     constexpr Twiddles() : re{}, im{}
     {
@@ -100,12 +100,6 @@ struct Twiddles {
 
 template <int kPoints, bool kInverse>
 constexpr Twiddles<kPoints, kInverse> kTwiddles;
-
-FFT_INLINE Wide widened(const int16_t* from)
-{
-    using Short = int16_t __attribute__((vector_size(sizeof(Wide) / 2)));
-    return __builtin_convertvector(fft::load<Short>(from), Wide);
-}
 
 // One stage over blocks of kBlock; the first one reads the input and makes room by
 // three bits.
@@ -123,7 +117,8 @@ FFT_INLINE void stage(Between data, In in, int points)
             butterfly4<kInverse>(x);
             data.store(block + m, shifted<2>(x[0]));
             for (int i = 1; i < 4; ++i) {
-                const Complex<Wide> y = turn(x[i], widened(kTable.re[i - 1] + m), widened(kTable.im[i - 1] + m));
+                const Complex<Wide> y =
+                    turn(x[i], fft::load<Wide>(kTable.re[i - 1] + m), fft::load<Wide>(kTable.im[i - 1] + m));
                 data.store(block + m + kQuarter * i, shifted<2>(y));
             }
         }
@@ -216,7 +211,7 @@ void transform(Out out, In in, Between scratch)
 // sin and cos of pi k / points, for k from 1.
 template <int kPoints>
 struct SplitTable {
-    alignas(32) int16_t sine[kPoints / 2], cosine[kPoints / 2];
+    alignas(32) int32_t sine[kPoints / 2], cosine[kPoints / 2];
 
     constexpr SplitTable() : sine{}, cosine{}
     {
@@ -239,8 +234,8 @@ void part_spectra(Target out, Between z)
         const Complex<Wide> a = z.load<Wide>(k), b = reversed(z.load<Wide>(mirrored));
         const Complex<Wide> even = {(a.re + b.re + 1) >> 1, (a.im - b.im + 1) >> 1};
         const Complex<Wide> turned =
-            turn(Complex<Wide>{a.re - b.re, a.im + b.im}, widened(kSplit<kPoints>.sine + k - 1),
-                 widened(kSplit<kPoints>.cosine + k - 1));
+            turn(Complex<Wide>{a.re - b.re, a.im + b.im}, fft::load<Wide>(kSplit<kPoints>.sine + k - 1),
+                 fft::load<Wide>(kSplit<kPoints>.cosine + k - 1));
         const Complex<Wide> odd = {(turned.re + 1) >> 1, (turned.im + 1) >> 1};
         out.store(k, even - odd);
         out.store(mirrored, reversed(Complex<Wide>{even.re + odd.re, -(even.im + odd.im)}));
@@ -288,7 +283,8 @@ void join_spectra(Between z, Source in)
         const Complex<Wide> even = {(a.re >> 1) + (b.re >> 1) + ((a.re | b.re) & 1),
                                     add((a.im >> 1) - (b.im >> 1), a.im & ~b.im & 1)};
         const Wide re = add(a.im, b.im), im = subtract(a.re, b.re);
-        const Wide s = widened(kSplit<kPoints>.sine + k - 1), c = widened(kSplit<kPoints>.cosine + k - 1);
+        const Wide s = fft::load<Wide>(kSplit<kPoints>.sine + k - 1),
+                   c = fft::load<Wide>(kSplit<kPoints>.cosine + k - 1);
         // turn() with a clamped last sum; s and c aren't negative, which leaves room
         // for the lower part's carry.
         const Wide low_re = re & 0x7FFF, low_im = im & 0x7FFF;

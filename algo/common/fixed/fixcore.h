@@ -16,12 +16,14 @@ constexpr int32_t kHalfRootQ31 = 1518500250;  // 1 / sqrt(2)
 // Q30. A seed good to eight bits, then two Newton steps.
 inline int32_t recip_q30(int32_t m)
 {
-    int32_t x = G_AUDIO_COMMON_TAB_INVQ30[(m >> 23) & 127];
+    int64_t x = G_AUDIO_COMMON_TAB_INVQ30[(m >> 23) & 127];
     // The upper bits that the casts drop belong to the 1 in m x - 1.
-    const auto error1_q38 = static_cast<int32_t>((2 * int64_t{m} * x) >> 24);
-    x = sat32(x - ((int64_t{error1_q38} * x) >> 38));
-    const auto error2_q37 = static_cast<int32_t>((2 * int64_t{m} * x) >> 25);
-    return sat32(x - ((int64_t{error2_q37} * x) >> 37));
+    const auto error1_q38 = static_cast<int32_t>((m * x) >> 23);
+    x -= (error1_q38 * x) >> 38;
+    const auto error2_q37 = static_cast<int32_t>((m * x) >> 24);
+    x -= (error2_q37 * x) >> 37;
+    // Only the reciprocal of 2^30 itself doesn't fit.
+    return static_cast<int32_t>(std::min<uint32_t>(static_cast<uint32_t>(x), kMax32));
 }
 
 // A divisor, ready to be multiplied with. Zero counts as 2^-1 with no shift.
@@ -55,7 +57,8 @@ inline int32_t divide_q(int32_t num, int32_t den, int q)
 // Root of m / 2^31 in Q31, for m from 2^29; `rest` is what the table's square lacks.
 inline int32_t refine_root(const SqrtEntry& entry, int32_t rest)
 {
-    return sat32(int64_t{entry.root_q31} + mul_q31(entry.half_recip_q31, rest));
+    return static_cast<int32_t>(
+        std::min<int64_t>(entry.root_q31 + ((int64_t{entry.half_recip_q31} * rest) >> 31), kMax32));
 }
 
 // sqrt(x) * 2^16, clamped; 0 for x <= 0.
@@ -80,10 +83,10 @@ inline int32_t sqrt64(int64_t x)
     const int half_norm = headroom64(x) / 2;
     const int64_t m = x << (2 * half_norm);
     const SqrtEntry& entry = G_AUDIO_COMMON_SQRT_32_TAB[m >> 56];
-    const int32_t root = refine_root(entry, high32(m - mul2_32(entry.root_q31, entry.root_q31)));
+    const int64_t root = refine_root(entry, high32(m - 2 * int64_t{entry.root_q31} * entry.root_q31));
     // The root of x / 2 is rounded to an integer before it is multiplied by sqrt(2).
-    const int32_t half_root = sat32((((int64_t{root} * 2) >> half_norm) + 1) >> 1);
-    return sat32(((mul2_32(half_root, kHalfRootQ31) >> 30) + 1) >> 1);
+    const int64_t half_root = (((2 * root) >> half_norm) + 1) >> 1;
+    return static_cast<int32_t>(std::min<int64_t>((half_root * kHalfRootQ31 + (1 << 29)) >> 30, kMax32));
 }
 
 // ---- Logarithms ----
@@ -95,16 +98,21 @@ struct Log2 {
     int32_t q15() const { return exponent * 32768 + (fraction_q31 >> 16); }
 };
 
-// log2(x) for x > 0: 32 straight lines, good to about 2 * 10^-4.
+// log2(m) for a mantissa 1 <= m < 2 in Q30: 32 straight lines, good to about 2 * 10^-4.
+inline int32_t log2_coarse_q31(int32_t m_q30)
+{
+    const int i = (m_q30 >> 25) - 32;
+    const int32_t between_q15 = (m_q30 >> 10) & 0x7FFF;
+    const int32_t value = G_AUDIO_COMMON_WNR_LOG2_TABLE[i];
+    const int32_t step = G_AUDIO_COMMON_WNR_LOG2_TABLE[i + 1] - value;
+    return value * 65536 + 2 * step * between_q15;
+}
+
+// The same for any x > 0.
 inline Log2 log2_coarse(int32_t x)
 {
     const int norm = norm32(x);
-    const int32_t m = x << norm;
-    const int i = (m >> 25) - 32;
-    const int32_t between_q15 = (m >> 10) & 0x7FFF;
-    const int32_t value = G_AUDIO_COMMON_WNR_LOG2_TABLE[i];
-    const int32_t step = G_AUDIO_COMMON_WNR_LOG2_TABLE[i + 1] - value;
-    return {30 - norm, value * 65536 + 2 * step * between_q15};
+    return {30 - norm, log2_coarse_q31(x << norm)};
 }
 
 // log2(m) - 1 in Q63 for a mantissa 1 <= m < 2 in Q30: 128 straight lines through
@@ -114,14 +122,20 @@ inline int64_t log2_fine_q63(int32_t m_q30)
     const int32_t u = m_q30 - (1 << 30);
     const Log2Entry& entry = G_AUDIO_COMMON_LOG2_TABLE[u >> 23];
     const int32_t from_middle = ((u & 0x7FFFFF) << 2) - (1 << 24);
-    return int64_t{entry.value_q31} * (int64_t{1} << 32) + mul2_32(entry.slope_q30, from_middle);
+    return int64_t{entry.value_q31} * (int64_t{1} << 32) + 2 * int64_t{entry.slope_q30} * from_middle;
+}
+
+// The same, rounded to Q25.
+inline int32_t log2_fine_q25(int32_t m_q30)
+{
+    return static_cast<int32_t>(((log2_fine_q63(m_q30) >> 37) + 1) >> 1);
 }
 
 // log2(x / 2^15) in Q25, for x > 0.
 inline int32_t log2_q25(int32_t x)
 {
     const int norm = norm32(x);
-    return round_high32(log2_fine_q63(x << norm) >> 6) + (16 - norm) * (1 << 25);
+    return log2_fine_q25(x << norm) + (16 - norm) * (1 << 25);
 }
 
 // ---- Exponentials ----
@@ -131,7 +145,7 @@ inline int32_t log2_of_exp_q25(int32_t x_q16)
 {
     constexpr int32_t kLog2OfEQ30 = 1549082005;
     const auto x_q25 = static_cast<int32_t>(static_cast<uint32_t>(x_q16) << 9);
-    return round_high32(shl64(int64_t{x_q25} * kLog2OfEQ30, 2));
+    return sat32((int64_t{x_q25} * kLog2OfEQ30 + (1 << 29)) >> 30);
 }
 
 // 2^x for the fraction of x in Q25; the whole part is the caller's shift.
@@ -139,12 +153,13 @@ inline int64_t exp2_fraction_q60(int32_t x_q25)
 {
     const int32_t from_middle = ((x_q25 & 0xFFFFF) << 6) - (1 << 25);
     constexpr int32_t kHalfLn2Q31 = 744261115;
-    const int32_t correction_q30 = (1 << 30) + mul_round_q31(from_middle, kHalfLn2Q31);
+    const auto correction_q30 =
+        (1 << 30) + static_cast<int32_t>((int64_t{from_middle} * kHalfLn2Q31 + (1 << 30)) >> 31);
     return int64_t{G_AUDIO_COMMON_POW2_TAB[(x_q25 >> 20) & 31]} * correction_q30;
 }
 inline int32_t exp2_fraction_q29(int32_t x_q25)
 {
-    return round_high32(2 * exp2_fraction_q60(x_q25));
+    return static_cast<int32_t>((exp2_fraction_q60(x_q25) + (1 << 30)) >> 31);
 }
 
 // 2^(f / 2^15) as 1.00366 + 0.6496 f + 0.3427 f^2: 0 gives a little more than 1.

@@ -92,8 +92,15 @@ void divide_vectors(const int32_t* num, const int32_t* den, int q, int32_t n, Ou
     }
 }
 
-// Three planes over the ratio of the two parts stand in for the root. Q15.
-uint64_t quick_amplitude_q15(const int32_t* z)
+// A magnitude of 32 whole bits and 15 more.
+struct Amplitude {
+    uint32_t whole;
+    uint32_t fraction_q15;
+};
+
+// Three planes over the ratio of the two parts stand in for the root. The parts are cut in two,
+// so that 32 bits hold every product.
+inline Amplitude quick_amplitude(const int32_t* z)
 {
     const auto re = static_cast<uint32_t>(abs32(z[0]));
     const auto im = static_cast<uint32_t>(abs32(z[1]));
@@ -104,7 +111,8 @@ uint64_t quick_amplitude_q15(const int32_t* z)
     const uint32_t below_quarter = larger >> 2 > smaller ? ~0u : 0u;
     const uint32_t larger_weight = 26951 + (below_half & (30879 - 26951)) + (below_quarter & (32584 - 30879));
     const uint32_t smaller_weight = 18927 - (below_half & (18927 - 11072)) - (below_quarter & (11072 - 4249));
-    return uint64_t{larger_weight} * larger + uint64_t{smaller_weight} * smaller;
+    const uint32_t lower_q15 = larger_weight * (larger & 0x7FFF) + smaller_weight * (smaller & 0x7FFF);
+    return {larger_weight * (larger >> 15) + smaller_weight * (smaller >> 15) + (lower_q15 >> 15), lower_q15 & 0x7FFF};
 }
 
 }  // namespace
@@ -210,15 +218,19 @@ void AudioCommonVecSqrti64(const int64_t* x, int32_t n, int16_t shift_left, int3
 
 void AudioCommonQuickAmplitude(const int32_t* z, uint32_t n, int32_t q, int32_t* out)
 {
-    if (q > 15) {
+    if (q > 15 || q < -31) {
         for (size_t i = 0; i < n; ++i) {
-            out[i] = sat32(shl64(static_cast<int64_t>(quick_amplitude_q15(z + 2 * i)), q - 15));
+            const auto [whole, fraction_q15] = quick_amplitude(z + 2 * i);
+            out[i] = sat32(shl64(int64_t{whole} << 15 | fraction_q15, sub32(q, 15)));
         }
         return;
     }
-    const int shift = 15 - std::max(q, -48);
+    const int left = std::max(q, 0);
+    const int right = std::max(-q, 0);
+    const uint32_t most = kMax32 >> left;
     for (size_t i = 0; i < n; ++i) {
-        out[i] = static_cast<int32_t>(
-            std::min<int64_t>(static_cast<int64_t>(quick_amplitude_q15(z + 2 * i) >> shift), kMax32));
+        const auto [whole, fraction_q15] = quick_amplitude(z + 2 * i);
+        const uint32_t kept = whole >> right;
+        out[i] = kept > most ? kMax32 : static_cast<int32_t>(kept << left | fraction_q15 >> (15 - left));
     }
 }

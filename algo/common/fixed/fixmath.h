@@ -41,6 +41,16 @@ constexpr int32_t sat32(int64_t x)
 
 // ---- Sums ----
 
+// The sum's low 32 bits, for sums that are meant to wrap.
+constexpr int32_t wrap_add32(int32_t a, int32_t b)
+{
+    return static_cast<int32_t>(static_cast<uint32_t>(a) + static_cast<uint32_t>(b));
+}
+constexpr int32_t wrap_sub32(int32_t a, int32_t b)
+{
+    return static_cast<int32_t>(static_cast<uint32_t>(a) - static_cast<uint32_t>(b));
+}
+
 constexpr int16_t add16(int16_t a, int16_t b)
 {
     return sat16(int32_t{a} + b);
@@ -49,13 +59,16 @@ constexpr int16_t sub16(int16_t a, int16_t b)
 {
     return sat16(int32_t{a} - b);
 }
+// These two tell an overflow by the signs: vector code then stays in lanes of 32 bits.
 constexpr int32_t add32(int32_t a, int32_t b)
 {
-    return sat32(int64_t{a} + b);
+    const int32_t sum = wrap_add32(a, b);
+    return ((a ^ sum) & (b ^ sum)) < 0 ? (a >> 31) ^ kMax32 : sum;
 }
 constexpr int32_t sub32(int32_t a, int32_t b)
 {
-    return sat32(int64_t{a} - b);
+    const int32_t difference = wrap_sub32(a, b);
+    return ((a ^ b) & (a ^ difference)) < 0 ? (a >> 31) ^ kMax32 : difference;
 }
 constexpr int64_t add64(int64_t a, int64_t b)
 {
@@ -84,16 +97,6 @@ constexpr int32_t abs32(int32_t x)
     // Clamped first, so that a plain absolute value is left: loops become vector code.
     const int32_t has_opposite = std::max(x, -kMax32);
     return has_opposite < 0 ? -has_opposite : has_opposite;
-}
-
-// The sum's low 32 bits, for sums that are meant to wrap.
-constexpr int32_t wrap_add32(int32_t a, int32_t b)
-{
-    return static_cast<int32_t>(static_cast<uint32_t>(a) + static_cast<uint32_t>(b));
-}
-constexpr int32_t wrap_sub32(int32_t a, int32_t b)
-{
-    return static_cast<int32_t>(static_cast<uint32_t>(a) - static_cast<uint32_t>(b));
 }
 
 // ---- Shifts ----
@@ -178,14 +181,14 @@ constexpr int32_t round_high32(int64_t x)
     return high32(add64(x, int64_t{1} << 31));
 }
 
-// Q31 by Q31 gives Q31: ab / 2^31, clamped.
+// Q31 by Q31 gives Q31: ab / 2^31. Only -1 times -1 has to be clamped.
 constexpr int32_t mul_q31(int32_t a, int32_t b)
 {
-    return high32(mul2_32(a, b));
+    return static_cast<int32_t>(std::min<int64_t>((int64_t{a} * b) >> 31, kMax32));
 }
 constexpr int32_t mul_round_q31(int32_t a, int32_t b)
 {
-    return round_high32(mul2_32(a, b));
+    return static_cast<int32_t>(std::min<int64_t>((int64_t{a} * b + (1 << 30)) >> 31, kMax32));
 }
 // Q15 by Q15 gives Q15: ab / 2^15, clamped.
 constexpr int16_t mul_q15(int16_t a, int16_t b)

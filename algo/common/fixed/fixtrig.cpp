@@ -124,7 +124,29 @@ void fix::angles_of_q25(const int32_t* pairs, int32_t n, int32_t* angles_q25)
     return angle_q25;
 }
 
+namespace {
+
 // y = b0 x + s1;  s1 = b1 x - a1 y + s2;  s2 = b2 x - a2 y
+[[gnu::always_inline]] inline void run_section(const int32_t* b, const int32_t* a, const int32_t* in, int32_t* out,
+                                               int64_t* state, int32_t n, int state_shift, int output_shift,
+                                               int feedback_shift)
+{
+    const int32_t b0 = b[0], b1 = b[1], b2 = b[2], a1 = a[1], a2 = a[2];
+    int64_t s1 = state[0];
+    int64_t s2 = state[1];
+    for (int32_t i = 0; i < n; ++i) {
+        const int32_t x = in[i];
+        const int32_t y = round_high32(shl64(add64(s1, shl64(mul2_32(b0, x), state_shift)), output_shift));
+        s1 = sub64(add64(s2, shl64(mul2_32(b1, x), state_shift)), shl64(mul2_32(a1, y), feedback_shift));
+        s2 = sub64(shl64(mul2_32(b2, x), state_shift), shl64(mul2_32(a2, y), feedback_shift));
+        out[i] = y;
+    }
+    state[0] = s1;
+    state[1] = s2;
+}
+
+}  // namespace
+
 void AudioCommonFilter(const int32_t* b, const int32_t* a, const int32_t* in, int32_t* out, int64_t* state,
                        int32_t /*ignored*/, const AudioCommonFilterFormat* format, int32_t /*ignored2*/, int32_t n)
 {
@@ -136,17 +158,11 @@ void AudioCommonFilter(const int32_t* b, const int32_t* a, const int32_t* in, in
     const int feedback_shift = format->mode == 0   ? 0
                                : format->mode == 1 ? format->bQ + format->inQ - format->aQ - format->outQ
                                                    : 31 - format->aQ;
-    int64_t s1 = state[0];
-    int64_t s2 = state[1];
-    for (int32_t i = 0; i < n; ++i) {
-        const int32_t x = in[i];
-        const int32_t y = round_high32(shl64(add64(s1, shl64(mul2_32(b[0], x), state_shift)), output_shift));
-        s1 = sub64(add64(s2, shl64(mul2_32(b[1], x), state_shift)), shl64(mul2_32(a[1], y), feedback_shift));
-        s2 = sub64(shl64(mul2_32(b[2], x), state_shift), shl64(mul2_32(a[2], y), feedback_shift));
-        out[i] = y;
+    if (format->mode == 0) {  // the usual one: with two shifts known, the loop is half as long
+        run_section(b, a, in, out, state, n, 0, output_shift, 0);
+    } else {
+        run_section(b, a, in, out, state, n, state_shift, output_shift, feedback_shift);
     }
-    state[0] = s1;
-    state[1] = s2;
 }
 
 void AudioCommonCrossOverFilterCoefs(int32_t rate, int32_t corner_hz, int32_t* low, int32_t* high, int32_t* den,

@@ -1,7 +1,6 @@
 // Vectors of integers, and levels: decibels to amplitudes and back, the level of
 // a frame, and the spectral gain rule of the noise reducers.
 #include "algo/common/alias.h"
-#include "algo/common/fixed/fixblocks.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 
@@ -117,8 +116,17 @@ void AudioCommonSaturate16Vec(const int32_t* x, int16_t* out, int16_t n)
 
 void AudioCommonShr32Vec(const int32_t* x, int32_t n, int16_t shift_right, int32_t* out)
 {
+    if (shift_right >= 0) {
+        const int right = std::min<int>(shift_right, 31);
+        for (int32_t i = 0; i < n; ++i) {
+            out[i] = x[i] >> right;
+        }
+        return;
+    }
+    // Clamped before the shift, so that vector code stays in lanes of 32 bits.
+    const int left = std::min(-shift_right, 31);
     for (int32_t i = 0; i < n; ++i) {
-        out[i] = shr32(x[i], shift_right);
+        out[i] = x[i] > kMax32 >> left ? kMax32 : std::max(x[i], kMin32 >> left) << left;
     }
 }
 
@@ -133,7 +141,7 @@ void AudioCommonSmoothAmplitude(int32_t* out, const int32_t* a, const int32_t* b
 {
     const int32_t alpha_q31 = alpha_q15 * 65536;
     for (int32_t i = 0; i < n; ++i) {
-        out[i] = add32(b[i], scale_round_q31(sub32(a[i], b[i]), alpha_q31));
+        out[i] = add32(b[i], mul_round_q31(sub32(a[i], b[i]), alpha_q31));
     }
 }
 
@@ -186,12 +194,13 @@ void AudioCommonMapGain(int16_t* gain, const int32_t* xi, const int32_t* gamma, 
         xi_plus_1_q15[i] = add32(xi[i], 32768);
     }
     for (int32_t i = 0; i < n; ++i) {
-        root_q15[i] = sqrt64(add64(mul2_32(xi_plus_1_q15[i], ratio_q15[i]), mul2_32(xi[i], xi[i])) >> 1);
+        const int64_t square_q30 = int64_t{xi_plus_1_q15[i]} * ratio_q15[i] + int64_t{xi[i]} * xi[i];
+        root_q15[i] = sqrt64(std::min(square_q30, kMax64 / 2));
     }
     const int32_t alpha_q31 = alpha_q15 * 65536;
     const int32_t rest_q31 = sat16(32767 - alpha_q15) * 65536;
     for (int32_t i = 0; i < n; ++i) {
-        weighted_q15[i] = add32(scale_round_q31(xi[i], rest_q31), scale_round_q31(root_q15[i], alpha_q31));
+        weighted_q15[i] = add32(mul_round_q31(xi[i], rest_q31), mul_round_q31(root_q15[i], alpha_q31));
     }
     AudioCommonVecvec2sLdivideQ(weighted_q15, xi_plus_1_q15, 15, n, gain);
     for (int32_t i = 0; i < n; ++i) {

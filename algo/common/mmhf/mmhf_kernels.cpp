@@ -48,7 +48,7 @@ int16_t mean_level_db_q8(uint32_t n, Power power)
 int32_t log2_power_q15(const int32_t* bin, int16_t q)
 {
     const auto [mantissa, norm] = normalise(std::max<int64_t>(bin_power(bin), 1));
-    const int32_t fraction_q25 = round_high32(log2_fine_q63(mantissa) >> 6);
+    const int32_t fraction_q25 = log2_fine_q25(mantissa);
     const int32_t log2_q15 = (fraction_q25 - norm * (1 << 25) + 48 * (1 << 25)) >> 10;
     return add32(sat32((int64_t{15} - 2 * q) * 32768), log2_q15);
 }
@@ -117,13 +117,16 @@ int32_t Zelvo_MMHF_VecPowLn_Q_HIFI(int32_t* out, const int32_t* bins, int16_t q,
     }
     // The smallest headroom sets the format of all.
     const int32_t count = n & ~1;
-    int headroom = 63;
+    int32_t lowest_q15 = 0;
+    int32_t highest_q15 = 0;
     for (int32_t k = 0; k < count; ++k) {
-        out[2 * k] = log2_power_q15(bins + 2 * k, q);
-        headroom = std::min(headroom, headroom64(natural_log_q47(out[2 * k])));
+        const int32_t log2_q15 = out[2 * k] = log2_power_q15(bins + 2 * k, q);
+        lowest_q15 = std::min(lowest_q15, log2_q15);
+        highest_q15 = std::max(highest_q15, log2_q15);
     }
+    const int headroom = std::min(headroom64(natural_log_q47(lowest_q15)), headroom64(natural_log_q47(highest_q15)));
     for (int32_t k = 0; k < count; ++k) {
-        out[2 * k] = round_high32(shl64(natural_log_q47(out[2 * k]), headroom));
+        out[2 * k] = round_high32(natural_log_q47(out[2 * k]) << headroom);
         out[2 * k + 1] = 0;
     }
     return headroom + 15;
@@ -148,13 +151,17 @@ namespace {
 constexpr int32_t kMaxSamples = 512;
 using Block = std::array<int32_t, kMaxSamples + 2>;
 
-// The inverse transform of a spectrum that was shifted left by all but one bit of
+// The inverse transform, in place, of a spectrum that was shifted left by all but one bit of
 // its headroom. Returns the transform's exponent; 0 where there is no such size.
-int32_t inverse_with_headroom(const int32_t* spectrum, int32_t n, int32_t headroom, Block& samples)
+int32_t inverse_with_headroom(int32_t* x, int32_t n, int32_t headroom)
 {
     Block shifted;
-    AudioFftVecShift32x32(shifted.data(), spectrum, headroom - 1, n + 2);
-    return AudioIfftReal32x16(samples.data(), shifted.data(), n);
+    AudioFftVecShift32x32(shifted.data(), x, headroom - 1, n + 2);
+    const int32_t exponent = AudioIfftReal32x16(x, shifted.data(), n);
+    if (exponent != 0) {
+        x[n] = x[n + 1] = 0;
+    }
+    return exponent;
 }
 
 int32_t inverse_scale(int32_t n)
@@ -183,11 +190,10 @@ void MMHF_Realifft(int32_t* x, int32_t n, int16_t q)
     if (n > kMaxSamples) {
         return;
     }
-    Block samples{};
     const int32_t headroom = AudioCommonFftNorm(x, n + 2);
-    const int32_t exponent = inverse_with_headroom(x, n, headroom, samples);
+    const int32_t exponent = inverse_with_headroom(x, n, headroom);
     if (exponent != 0) {
-        AudioFftVecShift32x32(x, samples.data(), inverse_scale(n) + q - exponent - headroom + 1, n + 2);
+        AudioFftVecShift32x32(x, x, inverse_scale(n) + q - exponent - headroom + 1, n + 2);
     }
 }
 
@@ -196,12 +202,10 @@ int16_t MMHF_Realifft_opt(int32_t* x, int32_t n)
     if (n > kMaxSamples) {
         return 0;
     }
-    Block samples{};
     const int32_t headroom = AudioCommonFftNorm(x, n + 2);
-    const int32_t exponent = inverse_with_headroom(x, n, headroom, samples);
+    const int32_t exponent = inverse_with_headroom(x, n, headroom);
     if (exponent == 0) {
         return 0;
     }
-    std::copy_n(samples.data(), n + 2, x);
     return static_cast<int16_t>(exponent + headroom - 1 - inverse_scale(n));
 }
