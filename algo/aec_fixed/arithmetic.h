@@ -41,12 +41,12 @@ inline int16_t smoothed(int16_t old, int16_t fresh, int32_t keep_q31)
 
 // An average that rises and falls at different speeds.
 struct Keep {
-    int32_t rising_q31;
-    int32_t falling_q31;
+    int32_t risingQ31;
+    int32_t fallingQ31;
 };
 inline void follow(int16_t& average, int16_t fresh, Keep keep)
 {
-    average = smoothed(average, fresh, fresh > average ? keep.rising_q31 : keep.falling_q31);
+    average = smoothed(average, fresh, fresh > average ? keep.risingQ31 : keep.fallingQ31);
 }
 
 inline int16_t rounded_mean(int32_t sum, int32_t count)

@@ -8,14 +8,28 @@ namespace {
 
 constexpr int32_t kNlmsStepQ31 = q31(0.1);
 constexpr Band kDelayBand = {3, 109};  // whose weights tell the echo's delay
-constexpr int16_t kFirstToneFarLevelQ8 = 15000;
+constexpr int16_t kFirstToneFarLevelDbQ8 = 15000;
 constexpr int64_t kFirstAdaptivePower = 23593;
+
+// ---- Who talks ----
+constexpr int16_t kFarEndSilentDbQ8 = db_q8(35);
+constexpr int16_t kFarEndTalksDbQ8 = db_q8(60);
+constexpr int16_t kPeakOverFloorDb = 3;
+constexpr int16_t kFarEndOverFloorDb = 12;
+constexpr int16_t kNearEndOverFloorDb = 10;
+
+// ---- The post filter; AecPostFilterState says what each is for ----
+constexpr int32_t kLastOutputWeightQ31 = q31(0.995);
+constexpr int32_t kLeastRatioQ15 = q15(0.001);
+constexpr int16_t kLeastGainQ15 = 1036;  // -30 dB
+constexpr int16_t kEnvelopeQuefrencies = 15;
+constexpr int32_t kPitchPeakQ16 = qn(0.36, 16);
+constexpr int32_t kPitchEmphasisBits = 1;
 
 // At 32 kHz the band above 8 kHz passes while the top kHz below it has more than this gain.
 constexpr int16_t kUpperBandGainQ15 = 26213;  // 0.8
 constexpr int kUpperBandWord = 512;
 constexpr int kFirstPassedWord = 500;  // the low band's filter has already cut into bins 250 ... 255
-constexpr int kWords32k = 1026;
 
 void set_geometry(AudioAecState& state, bool wide_band)
 {
@@ -47,30 +61,30 @@ void start_filters(AudioAecState& state)
 void start_scene(AudioAecState& state)
 {
     AecStatistics& stats = state.stats;
-    stats.farQuietDb = stats.farFloorDb = db_q8(35);
-    stats.farActiveDb = db_q8(60);
-    stats.farDetector.spreadMinDb = stats.nearDetector.spreadMinDb = 3;
-    stats.farDetector.aboveFloorMinDb = 12;
-    stats.nearDetector.aboveFloorMinDb = 10;
+    stats.farQuietDb = stats.farFloorDb = kFarEndSilentDbQ8;
+    stats.farActiveDb = kFarEndTalksDbQ8;
+    stats.farDetector.spreadMinDb = stats.nearDetector.spreadMinDb = kPeakOverFloorDb;
+    stats.farDetector.aboveFloorMinDb = kFarEndOverFloorDb;
+    stats.nearDetector.aboveFloorMinDb = kNearEndOverFloorDb;
     stats.cohErrMicFloor = kMax16;
     for (int64_t* const power : {stats.farPowAdapt, stats.errPowAdapt, stats.echoPowAdapt, stats.micPowAdapt}) {
         std::fill_n(power, state.binCount, kFirstAdaptivePower);
     }
     state.reverb.residualFactor = kAecUsualRoomQ31;
     state.room.sceneCohMinRun = kMax16;
-    state.thresholds.dtdFarLevel = kFirstToneFarLevelQ8;
+    state.thresholds.toneFarEndDbQ8 = kFirstToneFarLevelDbQ8;
 }
 
 void start_suppression(AudioAecState& state)
 {
     std::ranges::copy(std::array{kMax16 + 0, kMax16 + 0, 2 * kMax16, 3 * kMax16}, state.erl.erlBandThr);
     AecPostFilterState& post = state.post;
-    post.ddAlpha = q31(0.995);
-    post.xiMin = q15(0.001);
-    post.postGainMin = 1036;  // -30 dB
-    post.cepLowCount = 15;
-    post.cepPeakThresh = qn(0.36, 16);
-    post.cepPeakShift = 1;
+    post.ddAlpha = kLastOutputWeightQ31;
+    post.xiMin = kLeastRatioQ15;
+    post.postGainMin = kLeastGainQ15;
+    post.cepLowCount = kEnvelopeQuefrencies;
+    post.cepPeakThresh = kPitchPeakQ16;
+    post.cepPeakShift = kPitchEmphasisBits;
 }
 
 void pass_or_mute_upper_band(const AudioAecState& state, AudioCommonState& common)
@@ -78,10 +92,10 @@ void pass_or_mute_upper_band(const AudioAecState& state, AudioCommonState& commo
     const bool passes = state.post.meanPostGain > kUpperBandGainQ15;
     common.aecWord = passes ? 0 : 1;
     if (passes) {
-        AudioCommonShr32Vec(common.mic[0].spectrum + kFirstPassedWord, kWords32k - kFirstPassedWord,
+        AudioCommonShr32Vec(common.mic[0].spectrum + kFirstPassedWord, kOutputWords - kFirstPassedWord,
                             sub16(common.mic[0].exponent, common.aecOutExp), common.aecOut + kFirstPassedWord);
     } else {
-        std::fill(common.aecOut + kUpperBandWord, common.aecOut + kWords32k, 0);
+        std::fill(common.aecOut + kUpperBandWord, common.aecOut + kOutputWords, 0);
     }
 }
 

@@ -49,16 +49,16 @@ enum AudioAecCode : int32_t {
 struct [[gnu::packed]] AudioAecParams {
     int8_t refDelayMs;
     int8_t postGainA;
-    uint16_t hnlmBitsA;  // hnlmFlagA (1), hnlmUpExp1 ... 3 (5 each)
-    uint16_t hnlmBitsB;  // hnlmFlagB (1), hnlmUpExp4 ... 6
+    uint16_t lowHnlmBits;   // hnlmFlagA (1), hnlmUpExp1 ... 3 (5 each)
+    uint16_t highHnlmBits;  // hnlmFlagB (1), hnlmUpExp4 ... 6
     int16_t resEstLevel;
-    uint16_t erlBitsAB;  // erlThA, erlThB (6 each)
-    uint16_t erlBitsCD;  // erlThC, erlThD
+    uint16_t lowErlBits;   // erlThA, erlThB (6 each)
+    uint16_t highErlBits;  // erlThC, erlThD
     uint8_t dtdPeakMin;
     uint8_t dtdMicLevel;
     uint16_t dtdFarLevel;
-    uint16_t postBitsAB;  // postA, postB (6 each), postStepA (4)
-    uint16_t postBitsC;   // postC, refSwap (6 each), postStepB (4)
+    uint16_t quietBits;  // postA, postB (6 each), postStepA (4)
+    uint16_t muteBits;   // postC, refSwap (6 each), postStepB (4)
     uint8_t postByteC;
     uint8_t postByteD;
     uint16_t residualBits;  // resMode (3), resLevel (8), postByteE (5)
@@ -83,35 +83,43 @@ struct AudioAecTuning {
     // ---- Residual echo ----
     // 0...255, in 1/256: the near end counts as present when the coherence of error and microphone is
     // so far above its floor. Only then is the estimate cut to what the error has of the echo.
+    // Lower keeps soft talkers in double talk, and lets the echo of a word's end pass for one.
     int16_t resLevel;
-    int16_t resFlag;      // 0, 1: an unclear frame counts as echo alone. Not hands-free.
-    int16_t resMode;      // 0...6: hands-free, that cut ends at half the rate / 2^resMode
+    int16_t resFlag;      // 0, 1: an unclear frame counts as echo alone; less echo, less talker. Not hands-free.
+    int16_t resMode;      // 0...6: hands-free, that cut ends at half the rate / 2^resMode; higher suppresses more
     int16_t resEstLevel;  // Q15, not negative: hands-free, the loudspeaker's distortion up to 3 kHz
-    // 0...63 dB: hands-free, echo above this level weighs more in 1.2-2.4, 2.4-3, 3-3.6 and 3.6-6.8 kHz
+    // 0...63 dB: hands-free, echo above this level weighs more in 1.2-2.4, 2.4-3, 3-3.6 and 3.6-6.8 kHz.
+    // Lower suppresses more of that band in double talk.
     int16_t erlThA, erlThB, erlThC, erlThD;
 
     // ---- The nonlinear gain: 1 - (far end's power * 2^(exponent - 13) - echo found) / error ----
     int16_t hnlmFlagA;  // 0, 1: it is used while the near end is present
     int16_t hnlmFlagB;  // 0, 1: no effect
-    int16_t postFlagF;  // 0: the higher of it and the Wiener gain counts, 1: the lower
-    // hnlmUpExp1...6, 0...23: from bins 0, 19, 45, 128, 160 and 184. Outside hands-free mode the first
-    // serves up to 4 kHz, except on a handset with a blocked microphone, and none above.
+    int16_t postFlagF;  // 0: the higher of it and the Wiener gain counts, for the talker; 1: the lower, against echo
+    // hnlmUpExp1...6, 0...23: from bins 0, 19, 45, 128, 160 and 184; each step expects 3 dB more echo. Outside
+    // hands-free mode the first serves up to 4 kHz, except on a handset with a blocked microphone, and none above.
     int16_t hnlmUpExp[6];
 
-    // ---- Sparing the near talker's lowest bins ----
+    // ---- Sparing the near talker's lowest bins. What is spared keeps its echo too. ----
     int16_t postByteC;  // 0...128: while the near end is present, gains below this bin are not squared
-    int16_t postByteD;  // 0...14 groups of four bins get no gain at all, when
-    int16_t postStepA;  // step: the error follows the microphone by so much more in one place than on average
-    int16_t postStepB;  // step: and the microphone follows the far end less than this somewhere
-    int16_t postStepC;  // step: 20 groups, and no hands-free mute or shaping, when it does so less than this
-    int16_t postStepD;  // step: and the error follows the microphone more than this somewhere
+    int16_t postByteD;  // 0...14 groups of four bins pass as they are, when both of the next two hold
+    // Steps, 0...14: the error follows the microphone by more than postStepA above its average somewhere, and
+    // the microphone follows the far end less than postStepB somewhere. A higher A, or a lower B, spares less often.
+    int16_t postStepA, postStepB;
+    // Steps, 0...14: the talker is clearly there when the microphone follows the far end less than postStepC
+    // somewhere, and the error the microphone more than postStepD. Then 20 groups are spared, no band is turned
+    // down, and hands-free nothing is muted. A lower C, or a higher D, makes that rarer.
+    int16_t postStepC, postStepD;
 
     // ---- Muting ----
-    int16_t postA;      // 0...63 dB: the output is quiet when its smoothed low band is below this
-    int16_t postB;      // 0...63 dB: and this frame's below this
-    int16_t postC;      // 0...63 dB: hands-free, what the filters must have removed for a mute
-    int16_t postGainA;  // 0...255, a bit for each kHz: bands to turn down while the far end talks
-    int16_t postByteE;  // by 1...31 times 6 dB; 0 removes them
+    // 0...63 dB: a frame may be muted when the output's low band is below postA on average and below postB
+    // now. Higher mutes louder rests of echo, and with them soft talkers.
+    int16_t postA, postB;
+    int16_t postC;  // 0...63 dB: hands-free, what the filters must have removed for that; higher mutes less
+    // 0...255, a bit for each kHz: bands to turn down while the far end talks; hands-free, or on a handset
+    // with a blocked microphone.
+    int16_t postGainA;
+    int16_t postByteE;  // 1...31: by so many times 6 dB; 0 removes them
 
     // ---- The pulsed test tone at the microphone, after which everything passes for 4 s ----
     int16_t dtdPeakMin;    // 0 (13), 1...21: it has more spectral lines than this

@@ -16,7 +16,7 @@ TEST(FixedAec, DecodesARecordAndGivesItBack)
                                   0x96, 0x3c, 0x00, 0x54, 0x76, 0x4f, 0xe0, 0x60, 0x05, 0x03, 0x12, 0x92, 0x59};
     auto record = std::bit_cast<AudioAecParams>(kBytes);
     TestAec aec;
-    EXPECT_EQ(aec->thresholds.dtdFarLevel, 15000);
+    EXPECT_EQ(aec->thresholds.toneFarEndDbQ8, 15000);
     ASSERT_EQ(AudioAecSetParams(aec.state(), &record), kAecOk);
 
     const Tuning& t = aec->tuning;
@@ -24,8 +24,10 @@ TEST(FixedAec, DecodesARecordAndGivesItBack)
     using Values = std::vector<int>;
     EXPECT_EQ(Values(t.hnlmUpExp, t.hnlmUpExp + 6), (Values{13, 12, 11, 10, 9, 8}));
     EXPECT_EQ((Values{t.erlThA, t.erlThB, t.erlThC, t.erlThD}), (Values{35, 30, 25, 20}));
-    EXPECT_EQ((Values{h.dtdFarLevel, h.postA, h.postB, h.postC, h.resLevel}), (Values{15360, 5120, 6400, 3840, 8192}));
-    EXPECT_EQ((Values{h.postStepA, h.postStepB, h.postStepC, h.postStepD}), (Values{16384, 32767, 8192, 19660}));
+    EXPECT_EQ((Values{h.toneFarEndDbQ8, h.quietSmoothedDbQ8, h.quietFrameDbQ8, h.muteRemovedDbQ8, h.nearPresentQ15}),
+              (Values{15360, 5120, 6400, 3840, 8192}));
+    EXPECT_EQ((Values{h.spareErrMicPeakQ15, h.spareFarMicQ15, h.nearTalkFarMicQ15, h.nearTalkErrMicQ15}),
+              (Values{16384, 32767, 8192, 19660}));
     EXPECT_EQ((Values{t.hnlmFlagA, t.refSwap, t.resMode, t.kalmanAlways, t.nlmsRefilter, t.nlmsStepMode}),
               (Values{1, 1, 3, 1, 1, 2}));
     EXPECT_EQ(aec->refDelay, 320);
@@ -38,7 +40,7 @@ TEST(FixedAec, DecodesARecordAndGivesItBack)
 
     record.dtdFarLevel = 0x100;
     ASSERT_EQ(AudioAecSetParams(aec.state(), &record), kAecOk);
-    EXPECT_EQ(h.dtdFarLevel, 15360);
+    EXPECT_EQ(h.toneFarEndDbQ8, 15360);
 }
 
 TEST(FixedAec, RefusesTheFirstFieldOutOfRangeAndStoresNothing)

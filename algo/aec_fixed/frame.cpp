@@ -8,7 +8,6 @@ namespace {
 
 constexpr int kHighestPitchHz = 410;
 constexpr int kLowestPitchLag16k = 227;  // 70 Hz
-constexpr int kOutputWords = 1026;
 
 struct Scratch {
     int32_t error[kSpectrumWords];

@@ -11,49 +11,49 @@ namespace {
 
 template <int kBins>
 struct ChannelArrays {
-    uint32_t head_guard;
-    int16_t far_history[kAecHistoryFrames * kBins * 5 / 8];
-    uint32_t history_guard;
+    uint32_t headGuard;
+    int16_t farHistory[kAecHistoryFrames * kBins * 5 / 8];
+    uint32_t historyGuard;
     int32_t far_ring[kAecRingSlots * (2 * kBins + 2)];
-    int32_t nlms_weights[kAecRingSlots * 2 * kBins];
-    int64_t far_power[kBins], error_slow[kBins], error_fast[kBins];
-    uint32_t nlms_guard;
-    int32_t kalman_weights[kAecRingSlots * 2 * kBins];
-    uint32_t kalman_uncertainty[kBins];
-    int64_t kalman_error[kBins];
-    uint32_t tail_guard;
+    int32_t nlmsWeights[kAecRingSlots * 2 * kBins];
+    int64_t farPower[kBins], errorSlow[kBins], errorFast[kBins];
+    uint32_t nlmsGuard;
+    int32_t kalmanWeights[kAecRingSlots * 2 * kBins];
+    uint32_t kalmanUncertainty[kBins];
+    int64_t kalmanError[kBins];
+    uint32_t tailGuard;
 };
 
 template <int kBins>
 struct Core {
     ChannelArrays<kBins> channel;
-    int64_t mic_smooth[kBins], far_smooth[kBins], error_smooth[kBins], echo_smooth[kBins];
-    uint32_t powers_guard;
-    int64_t far_mic[2 * kBins], far2_mic[2 * kBins];
-    uint32_t far_cross_guard;
-    int64_t error_echo[2 * kBins], error_mic[2 * kBins];
-    uint32_t error_cross_guard;
-    int64_t far_adapt[kBins], error_adapt[kBins], echo_adapt[kBins], mic_adapt[kBins];
-    uint32_t adaptive_guard;
-    int16_t residual_coherence[kBins];
-    uint32_t coherence_guard;
+    int64_t micSmooth[kBins], farSmooth[kBins], errorSmooth[kBins], echoSmooth[kBins];
+    uint32_t powersGuard;
+    int64_t farMic[2 * kBins], far2Mic[2 * kBins];
+    uint32_t farCrossGuard;
+    int64_t errorEcho[2 * kBins], errorMic[2 * kBins];
+    uint32_t errorCrossGuard;
+    int64_t farAdapt[kBins], errorAdapt[kBins], echoAdapt[kBins], micAdapt[kBins];
+    uint32_t adaptiveGuard;
+    int16_t residualCoherence[kBins];
+    uint32_t coherenceGuard;
     int16_t presence[kBins];
-    int64_t noise_smooth[kBins], noise_minimum[kBins], noise[kBins];
-    uint32_t noise_guard;
-    int64_t residual_tail[kBins];
-    uint32_t residual_guard;
-    int64_t residual_smooth[kBins];
-    int32_t hands_free_erl[kBins];
-    uint32_t erl_guard;
-    int64_t previous_output[kBins];
-    int16_t hnlm_gain[kBins];
-    uint32_t post_filter_guard;
+    int64_t noiseSmooth[kBins], noiseMinimum[kBins], noise[kBins];
+    uint32_t noiseGuard;
+    int64_t residualTail[kBins];
+    uint32_t residualGuard;
+    int64_t residualSmooth[kBins];
+    int32_t handsFreeErl[kBins];
+    uint32_t erlGuard;
+    int64_t previousOutput[kBins];
+    int16_t hnlmGain[kBins];
+    uint32_t postFilterGuard;
 };
 
 using NarrowCore = Core<128>;
 struct WideCore : Core<256> {
     int32_t cepstrum[256];
-    uint32_t cepstrum_guard;
+    uint32_t cepstrumGuard;
 };
 
 static_assert(sizeof(AudioAecState) + sizeof(NarrowCore) + sizeof(uint32_t) <= kAudioAecStateBytes[0]);
@@ -77,16 +77,16 @@ auto header_guards(auto& s)
 
 auto channel_guards(auto& c)
 {
-    return std::array{&c.head_guard, &c.history_guard, &c.nlms_guard, &c.tail_guard};
+    return std::array{&c.headGuard, &c.historyGuard, &c.nlmsGuard, &c.tailGuard};
 }
 
 auto core_guards(auto* state, auto& c, int band)
 {
-    return std::array{&c.powers_guard,      &c.far_cross_guard,
-                      &c.error_cross_guard, &c.adaptive_guard,
-                      &c.coherence_guard,   &c.noise_guard,
-                      &c.residual_guard,    &c.erl_guard,
-                      &c.post_filter_guard, &piece_at<uint32_t>(state, kAudioAecStateBytes[band] - sizeof(uint32_t))};
+    return std::array{&c.powersGuard,     &c.farCrossGuard,
+                      &c.errorCrossGuard, &c.adaptiveGuard,
+                      &c.coherenceGuard,  &c.noiseGuard,
+                      &c.residualGuard,   &c.erlGuard,
+                      &c.postFilterGuard, &piece_at<uint32_t>(state, kAudioAecStateBytes[band] - sizeof(uint32_t))};
 }
 
 void set_guards(const auto& guards)
@@ -105,15 +105,15 @@ template <int kBins>
 void point_at(AecFilterChannel& channel, ChannelArrays<kBins>& arrays)
 {
     set_guards(channel_guards(arrays));
-    channel.farHistory = arrays.far_history;
+    channel.farHistory = arrays.farHistory;
     channel.farRing = arrays.far_ring;
-    channel.nlmsWeights = arrays.nlms_weights;
-    channel.farPower = arrays.far_power;
-    channel.errPowSlow = arrays.error_slow;
-    channel.errPowFast = arrays.error_fast;
-    channel.kalmanWeights = arrays.kalman_weights;
-    channel.kalmanCov = arrays.kalman_uncertainty;
-    channel.kalmanAux = arrays.kalman_error;
+    channel.nlmsWeights = arrays.nlmsWeights;
+    channel.farPower = arrays.farPower;
+    channel.errPowSlow = arrays.errorSlow;
+    channel.errPowFast = arrays.errorFast;
+    channel.kalmanWeights = arrays.kalmanWeights;
+    channel.kalmanCov = arrays.kalmanUncertainty;
+    channel.kalmanAux = arrays.kalmanError;
 }
 
 template <int kBins>
@@ -125,28 +125,28 @@ void point_at(AudioAecState* state, Core<kBins>& core, int band, bool second_cha
         point_at(state->linear.channel[1], piece_at<ChannelArrays<kBins>>(state, kAudioAecStateBytes[band]));
     }
     AecStatistics& stats = state->stats;
-    stats.micPowSmooth = core.mic_smooth;
-    stats.farPowSmooth = core.far_smooth;
-    stats.errPowSmooth = core.error_smooth;
-    stats.echoPowSmooth = core.echo_smooth;
-    stats.farMicCross = core.far_mic;
-    stats.far2MicCross = core.far2_mic;
-    stats.errEchoCross = core.error_echo;
-    stats.errMicCross = core.error_mic;
-    stats.farPowAdapt = core.far_adapt;
-    stats.errPowAdapt = core.error_adapt;
-    stats.echoPowAdapt = core.echo_adapt;
-    stats.micPowAdapt = core.mic_adapt;
-    stats.residualCoherence = core.residual_coherence;
+    stats.micPowSmooth = core.micSmooth;
+    stats.farPowSmooth = core.farSmooth;
+    stats.errPowSmooth = core.errorSmooth;
+    stats.echoPowSmooth = core.echoSmooth;
+    stats.farMicCross = core.farMic;
+    stats.far2MicCross = core.far2Mic;
+    stats.errEchoCross = core.errorEcho;
+    stats.errMicCross = core.errorMic;
+    stats.farPowAdapt = core.farAdapt;
+    stats.errPowAdapt = core.errorAdapt;
+    stats.echoPowAdapt = core.echoAdapt;
+    stats.micPowAdapt = core.micAdapt;
+    stats.residualCoherence = core.residualCoherence;
     stats.noise.presence = core.presence;
-    stats.noise.smoothPow = core.noise_smooth;
-    stats.noise.minPow = core.noise_minimum;
+    stats.noise.smoothPow = core.noiseSmooth;
+    stats.noise.minPow = core.noiseMinimum;
     stats.noise.noisePow = core.noise;
-    state->residual.resSmooth = core.residual_tail;
-    state->erl.resEchoSmooth = core.residual_smooth;
-    state->erl.hfErlGain = core.hands_free_erl;
-    state->post.ddPrevPow = core.previous_output;
-    state->post.hnlmGain = core.hnlm_gain;
+    state->residual.resSmooth = core.residualTail;
+    state->erl.resEchoSmooth = core.residualSmooth;
+    state->erl.hfErlGain = core.handsFreeErl;
+    state->post.ddPrevPow = core.previousOutput;
+    state->post.hnlmGain = core.hnlmGain;
 }
 
 }  // namespace
@@ -159,7 +159,7 @@ void aec_fixed::lay_out(AudioAecState* state, bool wide_band, bool second_channe
         WideCore& core = piece_at<WideCore>(state, sizeof(AudioAecState));
         point_at(state, core, 1, second_channel);
         state->post.cepSmoothWb = core.cepstrum;
-        core.cepstrum_guard = kGuardWord;
+        core.cepstrumGuard = kGuardWord;
     } else {
         point_at(state, piece_at<NarrowCore>(state, sizeof(AudioAecState)), 0, second_channel);
     }
@@ -191,7 +191,7 @@ bool AecCheckWb(const AudioAecState* state)
 {
     const WideCore& core = piece_at<WideCore>(state, sizeof(AudioAecState));
     return intact(channel_guards(core.channel)) && intact(core_guards(state, core, 1)) &&
-           core.cepstrum_guard == kGuardWord;
+           core.cepstrumGuard == kGuardWord;
 }
 
 bool AudioAecCheckMem(const AudioAecState* state)

@@ -2,6 +2,7 @@
 #include <initializer_list>
 
 #include "algo/aec_fixed/state.h"
+#include "algo/common/bit_fields.h"
 #include "algo/common/rules.h"
 
 using namespace aec_fixed;
@@ -29,12 +30,12 @@ template <typename Visit>
 void for_each_bit_word(AudioAecParams& p, AudioAecTuning& t, Visit visit)
 {
     int16_t* const up = t.hnlmUpExp;
-    p.hnlmBitsA = visit(p.hnlmBitsA, {{&t.hnlmFlagA, 1}, {&up[0], 5}, {&up[1], 5}, {&up[2], 5}});
-    p.hnlmBitsB = visit(p.hnlmBitsB, {{&t.hnlmFlagB, 1}, {&up[3], 5}, {&up[4], 5}, {&up[5], 5}});
-    p.erlBitsAB = visit(p.erlBitsAB, {{&t.erlThA, 6}, {&t.erlThB, 6}});
-    p.erlBitsCD = visit(p.erlBitsCD, {{&t.erlThC, 6}, {&t.erlThD, 6}});
-    p.postBitsAB = visit(p.postBitsAB, {{&t.postA, 6}, {&t.postB, 6}, {&t.postStepA, 4}});
-    p.postBitsC = visit(p.postBitsC, {{&t.postC, 6}, {&t.refSwap, 6}, {&t.postStepB, 4}});
+    p.lowHnlmBits = visit(p.lowHnlmBits, {{&t.hnlmFlagA, 1}, {&up[0], 5}, {&up[1], 5}, {&up[2], 5}});
+    p.highHnlmBits = visit(p.highHnlmBits, {{&t.hnlmFlagB, 1}, {&up[3], 5}, {&up[4], 5}, {&up[5], 5}});
+    p.lowErlBits = visit(p.lowErlBits, {{&t.erlThA, 6}, {&t.erlThB, 6}});
+    p.highErlBits = visit(p.highErlBits, {{&t.erlThC, 6}, {&t.erlThD, 6}});
+    p.quietBits = visit(p.quietBits, {{&t.postA, 6}, {&t.postB, 6}, {&t.postStepA, 4}});
+    p.muteBits = visit(p.muteBits, {{&t.postC, 6}, {&t.refSwap, 6}, {&t.postStepB, 4}});
     p.residualBits = visit(p.residualBits, {{&t.resMode, 3}, {&t.resLevel, 8}, {&t.postByteE, 5}});
     p.filterBits = visit(p.filterBits, {{&t.postStepC, 4},
                                         {&t.postStepD, 4},
@@ -48,18 +49,18 @@ void for_each_bit_word(AudioAecParams& p, AudioAecTuning& t, Visit visit)
 
 void derive_thresholds(const AudioAecTuning& tuning, AecThresholds& thresholds)
 {
-    thresholds.dtdMicLevel = shl16(tuning.dtdMicLevel, 6);
+    thresholds.tonePulseDbQ8 = shl16(tuning.dtdMicLevel, 6);
     if (const int16_t far_level_db = tuning.dtdFarLevel & 0xFF; far_level_db != 0) {
-        thresholds.dtdFarLevel = shl16(far_level_db, 8);
+        thresholds.toneFarEndDbQ8 = shl16(far_level_db, 8);
     }
-    thresholds.postA = shl16(tuning.postA, 8);
-    thresholds.postB = shl16(tuning.postB, 8);
-    thresholds.postC = shl16(tuning.postC, 8);
-    thresholds.postStepA = G_AUDIO_AEC_Q15_STEP0P1[tuning.postStepA];
-    thresholds.postStepB = G_AUDIO_AEC_Q15_STEP0P1[tuning.postStepB];
-    thresholds.postStepC = G_AUDIO_AEC_Q15_STEP0P1[tuning.postStepC];
-    thresholds.postStepD = G_AUDIO_AEC_Q15_STEP0P1[tuning.postStepD];
-    thresholds.resLevel = shl16(tuning.resLevel, 7);
+    thresholds.quietSmoothedDbQ8 = shl16(tuning.postA, 8);
+    thresholds.quietFrameDbQ8 = shl16(tuning.postB, 8);
+    thresholds.muteRemovedDbQ8 = shl16(tuning.postC, 8);
+    thresholds.spareErrMicPeakQ15 = G_AUDIO_AEC_Q15_STEP0P1[tuning.postStepA];
+    thresholds.spareFarMicQ15 = G_AUDIO_AEC_Q15_STEP0P1[tuning.postStepB];
+    thresholds.nearTalkFarMicQ15 = G_AUDIO_AEC_Q15_STEP0P1[tuning.postStepC];
+    thresholds.nearTalkErrMicQ15 = G_AUDIO_AEC_Q15_STEP0P1[tuning.postStepD];
+    thresholds.nearPresentQ15 = shl16(tuning.resLevel, 7);
 }
 
 }  // namespace
@@ -79,7 +80,7 @@ AudioAecTuning aec_unpack_params(const AudioAecParams& params)
     for_each_bit_word(words, tuning, [](uint16_t word, std::initializer_list<BitField> fields) {
         int at = 0;
         for (const auto [value, bits] : fields) {
-            *value = static_cast<int16_t>((word >> at) & ((1 << bits) - 1));
+            *value = bit_field::get(word, at, bits);
             at += bits;
         }
         return word;
@@ -102,7 +103,7 @@ AudioAecParams aec_pack_params(const AudioAecTuning& tuning)
     for_each_bit_word(params, values, [](uint16_t word, std::initializer_list<BitField> fields) {
         int at = 0;
         for (const auto [value, bits] : fields) {
-            word |= static_cast<uint16_t>((*value & ((1 << bits) - 1)) << at);
+            word |= static_cast<uint16_t>(bit_field::put(*value, at, bits));
             at += bits;
         }
         return word;

@@ -18,13 +18,18 @@
 constexpr uint32_t kAecTagInitialised = 0x41454349;  // "AECI"
 constexpr uint32_t kAecTagConfigured = 0x41454350;   // "AECP"
 
-// The parameters that the stages compare with, in their formats: levels and coherences.
+// The parameters that the stages compare with, as levels and coherences. AudioAecTuning says what each does.
 struct AecThresholds {
-    int16_t dtdMicLevel;
-    int16_t dtdFarLevel;
-    int16_t postA, postB, postC;
-    int16_t postStepA, postStepB, postStepC, postStepD;
-    int16_t resLevel;
+    int16_t tonePulseDbQ8;       // dtdMicLevel
+    int16_t toneFarEndDbQ8;      // dtdFarLevel
+    int16_t quietSmoothedDbQ8;   // postA
+    int16_t quietFrameDbQ8;      // postB
+    int16_t muteRemovedDbQ8;     // postC
+    int16_t spareErrMicPeakQ15;  // postStepA
+    int16_t spareFarMicQ15;      // postStepB
+    int16_t nearTalkFarMicQ15;   // postStepC
+    int16_t nearTalkErrMicQ15;   // postStepD
+    int16_t nearPresentQ15;      // resLevel
 };
 
 // What this frame's stages work on; valid during AudioAecApply.
@@ -106,6 +111,8 @@ TALKWELL_API void AecProcess(AudioAecState* state, AudioCommonState* common, voi
 
 namespace aec_fixed {
 
+constexpr int kOutputWords = 1026;  // of `aecOut`, which has room for 32 kHz at every rate
+
 // What is left of the scratch behind the frame's four spectra, at a multiple of 8.
 constexpr size_t kWorkBytes = 5656;
 
@@ -142,7 +149,7 @@ inline bool near_level_is_known(const AecStatistics& stats)
 // The error follows the microphone more closely than it does with echo alone.
 inline bool near_end_is_present(const AudioAecState& state)
 {
-    return state.thresholds.resLevel < state.stats.cohErrMicMax - state.stats.cohErrMicFloor;
+    return state.thresholds.nearPresentQ15 < state.stats.cohErrMicMax - state.stats.cohErrMicFloor;
 }
 
 // In the far end's first word after a pause the coherences still tell of the pause.

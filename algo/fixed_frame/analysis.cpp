@@ -16,16 +16,16 @@ constexpr int kWindowedBits = 16;  // windowing leaves the samples in Q16
 constexpr int kAmplitudeBits = 6;  // of `micAmplitude`
 constexpr int kToneHeadroom = 6;   // bits, for the sum over all bins
 
-// The echo reference's level, dB in Q15.
-constexpr int32_t kHighPassLossQ15 = db_q15(6);
+// The echo reference's level.
+constexpr int32_t kHighPassLossDbQ15 = db_q15(6);
 constexpr int16_t kKeepReferenceQ15 = q15(0.8);
-constexpr int32_t kReferenceActiveQ15 = db_q15(-40);
-constexpr int32_t kReferenceQuietQ15 = db_q15(-45);
-constexpr int32_t kReferenceLongQuietQ15 = db_q15(-50);
+constexpr int32_t kReferenceActiveDbQ15 = db_q15(-40);
+constexpr int32_t kReferenceQuietDbQ15 = db_q15(-45);
+constexpr int32_t kReferenceLongQuietDbQ15 = db_q15(-50);
 
 struct ChannelWork {
     int16_t frame[kCommonMaxFrame];
-    int16_t high_band[kCommonBandFrame];
+    int16_t highBand[kCommonBandFrame];
     int32_t split[kQmfWorkWords];
 };
 
@@ -153,7 +153,7 @@ void prepare_references(AudioCommonState& common, int16_t* references, void* scr
             frame = work.frame;
         }
         if (common.rateIndex == kRateIndex32k) {
-            AudioCommonAnalysisQmf(frame, common.frameLen, frame, work.high_band, &common.refQmfState[r][0],
+            AudioCommonAnalysisQmf(frame, common.frameLen, frame, work.highBand, &common.refQmfState[r][0],
                                    &common.refQmfState[r][1], work.split);
         }
         high_pass_reference(common, frame, r);
@@ -163,10 +163,10 @@ void prepare_references(AudioCommonState& common, int16_t* references, void* scr
 void track_reference_level(AudioCommonState& common)
 {
     const int32_t level_q15 =
-        AudioCommonCalcRms(low_band_len(common), common.refFrame[0]) + (common.hpfUpSel != 0 ? kHighPassLossQ15 : 0);
+        AudioCommonCalcRms(low_band_len(common), common.refFrame[0]) + (common.hpfUpSel != 0 ? kHighPassLossDbQ15 : 0);
     common.refLvlSmooth = smooth_q15(common.refLvlSmooth, level_q15, kKeepReferenceQ15);
-    common.refActive = std::max(level_q15, common.refLvlSmooth) > kReferenceActiveQ15 ? kMax16 : int16_t{0};
-    common.refQuiet = level_q15 <= kReferenceQuietQ15 && common.refLvlSmooth <= kReferenceLongQuietQ15 ? 1 : 0;
+    common.refActive = std::max(level_q15, common.refLvlSmooth) > kReferenceActiveDbQ15 ? kMax16 : int16_t{0};
+    common.refQuiet = level_q15 <= kReferenceQuietDbQ15 && common.refLvlSmooth <= kReferenceLongQuietDbQ15 ? 1 : 0;
 }
 
 void measure_main_microphone(AudioCommonState& common, void* scratch)

@@ -10,6 +10,9 @@ constexpr int kLargestGainDb = 20;
 constexpr int kLongestMicDelay = 10;
 constexpr int kHighPassChoices = 7;
 constexpr int kLongestChannelDelay = 32;
+constexpr int kLowestNoiseTypeThr = 17;
+constexpr int kHighestNoiseTypeThr = 131;
+constexpr int kHighestAecBandMode = 15;
 constexpr int kQuietestComfortDb = -92;
 
 // The layout of the packed block: calls visit(field, place) for each field that is stored as it is.
@@ -166,10 +169,11 @@ extern "C" int32_t AudioCommonCheckParam(const AudioCommonParam* param)
     if (const int32_t code = check_routing(p); code != kCommonOk) {
         return code;
     }
-    if (const auto threshold = static_cast<uint8_t>(p.noiseTypeThr); threshold < 17 || threshold > 131) {
+    if (const auto threshold = static_cast<uint8_t>(p.noiseTypeThr);
+        threshold < kLowestNoiseTypeThr || threshold > kHighestNoiseTypeThr) {
         return kCommonBadNoiseTypeThreshold;
     }
-    if (p.aecBandMode > 15) {
+    if (p.aecBandMode > kHighestAecBandMode) {
         return kCommonBadAecBandMode;
     }
     if (p.channelDelay < -kLongestChannelDelay || p.channelDelay > kLongestChannelDelay) {

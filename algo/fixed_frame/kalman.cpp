@@ -128,7 +128,7 @@ int64_t doubled(uint64_t half)
 void follow_error_power(int64_t& phi, const int32_t* error)
 {
     phi = std::max<int64_t>(phi, 0);
-    phi += static_cast<int64_t>((Wide{doubled(half_power(error, 0)) - phi} * kErrorFollowQ31) >> 31);
+    phi += static_cast<int64_t>((Wide{power2_64(error[0], error[1]) - phi} * kErrorFollowQ31) >> 31);
 }
 
 [[gnu::noinline]] void add_half_powers(const int32_t* reference, int32_t count, uint64_t* __restrict sums)

@@ -178,6 +178,20 @@ TEST(Kalman, ABinFaresAlikeAloneAndAmongOthers)
     }
 }
 
+TEST(Kalman, LearnsTheSameWhenNobodyAsksForTheFactor)
+{
+    for (const int16_t flag : {int16_t{0}, int16_t{1}}) {
+        Bin asked = {.references = {{1 << 20, -5000}}, .error = {1 << 19, 70000}};
+        Bin unasked = asked;
+        asked.adapt(flag, 0);
+        const int32_t* const reference = unasked.references[0];
+        AudioCommonFilterKalman(unasked.taps, &unasked.uncertainty, &unasked.error_power, 1, &reference, unasked.error,
+                                nullptr, &flag, 0, 1);
+        EXPECT_THAT(unasked.taps, testing::ElementsAreArray(asked.taps));
+        EXPECT_EQ(std::tie(unasked.uncertainty, unasked.error_power), std::tie(asked.uncertainty, asked.error_power));
+    }
+}
+
 TEST(Kalman, FullScaleIsClamped)
 {
     Bin bin = {.tap_count = 3, .uncertainty = UINT32_MAX, .error_power = kMax64, .error = {kMin32, kMin32}};

@@ -12,9 +12,9 @@ constexpr int32_t kLeastWeightQ31 = q31(0.5);
 constexpr int kAmplitudeBits = 6;  // of the shared record's micAmplitude
 
 struct Work {
-    int64_t error_power[kMaxBins];
-    int32_t kalman_error[kSpectrumWords];
-    int32_t kalman_gain_q31[kMaxBins];
+    int64_t errorPower[kMaxBins];
+    int32_t kalmanError[kSpectrumWords];
+    int32_t kalmanGainQ31[kMaxBins];
 };
 static_assert(sizeof(Work) <= kWorkBytes);
 
@@ -28,18 +28,18 @@ void export_error_ratio(const AudioAecState& state, AudioCommonState& common, in
 
 void measure_error(const AudioAecState& state, AecFilterChannel& channel, Work& work)
 {
-    AecAutoCorrelationB(state.frame.error, work.error_power, channel.errPowFast, channel.errPowSlow, state.binCount);
+    AecAutoCorrelationB(state.frame.error, work.errorPower, channel.errPowFast, channel.errPowSlow, state.binCount);
 }
 
 void run_kalman(const AudioAecState& state, AecFilterChannel& channel, Work& work)
 {
     constexpr int32_t kAdaptEveryBin = 1;
-    AecFilter(&state, &channel, state.frame.input, work.kalman_error, channel.kalmanWeights);
+    AecFilter(&state, &channel, state.frame.input, work.kalmanError, channel.kalmanWeights);
     AudioCommonFilterKalman(channel.kalmanWeights, channel.kalmanCov, channel.kalmanAux, channel.partCount,
-                            spectra_by_age(state, channel).data(), work.kalman_error, work.kalman_gain_q31, nullptr,
+                            spectra_by_age(state, channel).data(), work.kalmanError, work.kalmanGainQ31, nullptr,
                             kAdaptEveryBin, state.binCount);
     if (state.tuning.nlmsRefilter == 1) {
-        AecFilter(&state, &channel, state.frame.input, work.kalman_error, channel.kalmanWeights);
+        AecFilter(&state, &channel, state.frame.input, work.kalmanError, channel.kalmanWeights);
     }
 }
 
@@ -48,11 +48,11 @@ void take_smaller_error(AudioAecState& state, Work& work)
     const int bins = state.binCount;
     int32_t* const error = state.frame.error;
     for (int k = 0; k < bins; ++k) {
-        const int64_t power = state.linear.kalmanPower[k] = power_at(work.kalman_error, k);
-        const int32_t* const better = power < work.error_power[k] ? work.kalman_error : error;
+        const int64_t power = state.linear.kalmanPower[k] = power_at(work.kalmanError, k);
+        const int32_t* const better = power < work.errorPower[k] ? work.kalmanError : error;
         error[2 * k] = better[2 * k];
         error[2 * k + 1] = better[2 * k + 1];
-        work.error_power[k] = std::min(power, work.error_power[k]);
+        work.errorPower[k] = std::min(power, work.errorPower[k]);
     }
 }
 
@@ -67,7 +67,7 @@ void limit_to_input(AudioAecState& state, const Work& work, bool input_is_microp
         AecSmooth2(input_power, state.stats.micPowSmooth, kMicPowerKeepQ31, state.binCount);
         state.nearDb = band_level(state, input_power, kSpeechBand);
     }
-    AecAdjustSignal(&state, state.frame.error, state.frame.error, work.error_power, input_power);
+    AecAdjustSignal(&state, state.frame.error, state.frame.error, work.errorPower, input_power);
 }
 
 void weigh_error(const AudioAecState& state, const int32_t* gain_q31)
@@ -97,10 +97,10 @@ void AecTwoAdaptiveFilter(AudioAecState* state, AudioCommonState* common, AecFil
 
     AecFilter(state, channel, frame.input, frame.error, channel->nlmsWeights);
     if (pass == state->secondRefOn + 1) {
-        export_error_ratio(*state, *common, work.kalman_error);
+        export_error_ratio(*state, *common, work.kalmanError);
     }
     measure_error(*state, *channel, work);
-    AecFilterUpdateNlms(state, channel, frame.error, work.error_power);
+    AecFilterUpdateNlms(state, channel, frame.error, work.errorPower);
     if (state->tuning.nlmsRefilter == 1) {
         AecFilter(state, channel, frame.input, frame.error, channel->nlmsWeights);
         measure_error(*state, *channel, work);
@@ -110,8 +110,8 @@ void AecTwoAdaptiveFilter(AudioAecState* state, AudioCommonState* common, AecFil
         run_kalman(*state, *channel, work);
         take_smaller_error(*state, work);
     } else {
-        std::fill_n(work.kalman_gain_q31, state->binCount, kMax32);
+        std::fill_n(work.kalmanGainQ31, state->binCount, kMax32);
     }
     limit_to_input(*state, work, pass == 1);
-    weigh_error(*state, work.kalman_gain_q31);
+    weigh_error(*state, work.kalmanGainQ31);
 }

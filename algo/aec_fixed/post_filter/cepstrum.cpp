@@ -22,7 +22,7 @@ constexpr int kLogBits = 16;
 constexpr int kLowWords = 2 * kAecLowCepstrum + 2;
 
 struct Work {
-    int32_t log_power[kSpectrumWords];
+    int32_t logPower[kSpectrumWords];
     int32_t plain[kLowWords];
     int32_t emphasised[kLowWords];
 };
@@ -87,7 +87,7 @@ void smooth_low_band(AudioAecState& state, Work& work, int bits, const int64_t* 
     constexpr int kBins = kAecLowCepstrum;
     AecPostFilterState& post = state.post;
     AecCepstrumScale& scale = post.cepSmoothScale;
-    std::copy_n(work.log_power, 2 * kBins, work.plain);
+    std::copy_n(work.logPower, 2 * kBins, work.plain);
     to_cepstrum(state, work.plain, kBins, bits, post.cepSmooth, scale, post.cepPeakShift);
 
     steady(post.cepSmooth, work.plain, kBins, 1);
@@ -132,9 +132,9 @@ void AecCepstralPrioriSnrOrsa2(AudioAecState* state, void* work_area, int32_t* x
                                const int64_t* res_echo)
 {
     Work& work = *static_cast<Work*>(work_area);
-    const int bits = Zelvo_MMHF_VecPowLn_Q_HIFI(work.log_power, speech, state->specExp, state->binCount);
+    const int bits = Zelvo_MMHF_VecPowLn_Q_HIFI(work.logPower, speech, state->specExp, state->binCount);
     smooth_low_band(*state, work, bits, res_echo, xi_q15);
     if (state->band == 1) {
-        smooth_high_band(*state, work.log_power, bits, res_echo, xi_q15);
+        smooth_high_band(*state, work.logPower, bits, res_echo, xi_q15);
     }
 }

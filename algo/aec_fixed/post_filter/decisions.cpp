@@ -26,9 +26,9 @@ constexpr int kTestToneFrames = 406;
 // ---- Closing upwards ----
 struct Scan {
     Band band;
-    int16_t closed_q15;  // a gain up to this is closed
-    int long_run;        // closed bins after which an open one doesn't end the run
-    int least_closed;    // so many closed bins, with a run longer than that, close all above
+    int16_t closedQ15;  // a gain up to this is closed
+    int longRun;        // closed bins after which an open one doesn't end the run
+    int leastClosed;    // so many closed bins, with a run longer than that, close all above
 };
 constexpr Scan kVoiceScan = {{10, 38}, 1637, 7, 20};     // 300 ... 1200 Hz; 0.05
 constexpr Scan kHighScan = {{128, 179}, 22936, 13, 23};  // 4 ... 5.6 kHz; 0.7
@@ -39,8 +39,8 @@ constexpr int kUnsettledRun = 4;
 // ---- Whole frames ----
 constexpr int16_t kNoEchoQ15 = 1637;  // 0.05
 constexpr int16_t kNoNearTalkQ15 = q15(0.5);
-constexpr int16_t kRemovingMuch = db_q8(15);
-constexpr int16_t kRemovingSome = db_q8(6);
+constexpr int16_t kRemovingMuchDbQ8 = db_q8(15);
+constexpr int16_t kRemovingSomeDbQ8 = db_q8(6);
 constexpr int16_t kSparedInNearTalk = 20;  // groups of four bins: 2.5 kHz
 constexpr int32_t kLowBandKeepQ31 = q31(0.9);
 constexpr int16_t kMostlyClosedQ15 = q15(0.5);
@@ -81,16 +81,16 @@ Closed close_above(int16_t* gain_q15, int bins, const Scan& scan)
     Closed closed;
     int cut = scan.band.last;
     for (int k = scan.band.first; k <= scan.band.last; ++k) {
-        if (gain_q15[k] <= scan.closed_q15) {
+        if (gain_q15[k] <= scan.closedQ15) {
             ++closed.count;
             ++closed.run;
-        } else if (closed.run >= scan.long_run) {
+        } else if (closed.run >= scan.longRun) {
             cut = k;
         } else {
             closed.run = 0;
         }
     }
-    if (closed.count >= scan.least_closed && closed.run > scan.long_run) {
+    if (closed.count >= scan.leastClosed && closed.run > scan.longRun) {
         std::fill(gain_q15 + cut, gain_q15 + bins, 0);
     }
     return closed;
@@ -118,7 +118,8 @@ bool low_band_is_quiet(AudioAecState& state, const int32_t* spectrum)
     smooth = blended(smooth, power, kLowBandKeepQ31);
     const int16_t now_db = AecPow2DbScalar(&power, 0, state.winLen);
     const int16_t smooth_db = AecPow2DbScalar(&smooth, 0, state.winLen);
-    return smooth_db < 0 || (smooth_db < state.thresholds.postA && now_db < state.thresholds.postB);
+    return smooth_db < 0 ||
+           (smooth_db < state.thresholds.quietSmoothedDbQ8 && now_db < state.thresholds.quietFrameDbQ8);
 }
 
 void turn_down_chosen_bands(const AudioAecState& state, int16_t* gain_q15, int32_t* spectrum)
@@ -207,7 +208,7 @@ int16_t AecDtRealPro(AudioAecState* state)
     if (p.dtWindowOn != 1) {
         return 0;
     }
-    const bool far_end_sounds = state->refFrameDb > state->thresholds.dtdFarLevel;
+    const bool far_end_sounds = state->refFrameDb > state->thresholds.toneFarEndDbQ8;
     count_up(far_end_sounds ? p.dtFarCount : p.dtQuietCount);
     if (p.dtFarCount == 0) {
         return 0;
@@ -239,15 +240,15 @@ void AecPostCalcGain(AudioAecState* state, int16_t* gain_q15)
         std::fill_n(gain_q15, state->binCount, kMax16);
     }
     if (s.cohFarMicMean > state->talk.cohFarMicEnv / 2 && s.cohErrMicMean < kNoNearTalkQ15 &&
-        s.micErrDiffDb > kRemovingMuch) {
+        s.micErrDiffDb > kRemovingMuchDbQ8) {
         std::fill_n(gain_q15, state->binCount, 0);
     }
 }
 
 int16_t AecPostGetTest(const AudioAecState* state)
 {
-    return state->stats.cohFarMicMin < state->thresholds.postStepC &&
-           state->stats.cohErrMicMax > state->thresholds.postStepD;
+    return state->stats.cohFarMicMin < state->thresholds.nearTalkFarMicQ15 &&
+           state->stats.cohErrMicMax > state->thresholds.nearTalkErrMicQ15;
 }
 
 int16_t AecPostGetFrq(const AudioAecState* state, int16_t near_talk, int16_t* gain_q15)
@@ -257,8 +258,9 @@ int16_t AecPostGetFrq(const AudioAecState* state, int16_t near_talk, int16_t* ga
         gain_q15[k] = mul_round_q15(gain_q15[k], gain_q15[k]);
     }
     const AecStatistics& s = state->stats;
-    const bool talker_under_echo = s.cohErrMicMax - s.cohErrMicMean > state->thresholds.postStepA &&
-                                   s.micErrDiffDb > kRemovingSome && s.cohFarMicMin < state->thresholds.postStepB;
+    const bool talker_under_echo = s.cohErrMicMax - s.cohErrMicMean > state->thresholds.spareErrMicPeakQ15 &&
+                                   s.micErrDiffDb > kRemovingSomeDbQ8 &&
+                                   s.cohFarMicMin < state->thresholds.spareFarMicQ15;
     if (!talker_under_echo) {
         return 0;
     }
@@ -281,8 +283,9 @@ void AecPostMultGain(AudioAecState* state, int16_t* gain_q15, int32_t* spectrum)
     post.postGainAvg = mean_gain(gain_q15, bins);
     post.meanPostGain = mean_gain(gain_q15 + bins - kBinsPerKhz, kBinsPerKhz);
 
-    const bool only_echo = hands_free(*state) ? near_talk == 0 && state->stats.micErrDiffDb > state->thresholds.postC
-                                              : post.postGainAvg < kMostlyClosedQ15;
+    const bool only_echo = hands_free(*state)
+                               ? near_talk == 0 && state->stats.micErrDiffDb > state->thresholds.muteRemovedDbQ8
+                               : post.postGainAvg < kMostlyClosedQ15;
     if (quiet && only_echo) {
         std::fill_n(spectrum, 2 * bins, 0);
     }

@@ -9,8 +9,8 @@ namespace {
 constexpr int32_t kFirstRatioShareQ31 = 429496729;  // 0.2, against the harmonics' ratio
 
 struct Work {
-    int16_t gain_q15[kMaxBins];
-    int32_t xi_q15[kMaxBins];
+    int16_t gainQ15[kMaxBins];
+    int32_t xiQ15[kMaxBins];
     int32_t spectra[kCepstrumWorkWords];
 };
 static_assert(sizeof(Work) <= kWorkBytes);
@@ -79,24 +79,24 @@ void AecPostFilter2(AudioAecState* state, void* work_area, const int64_t* res_ec
     if (state->frameCount == 1) {
         std::copy_n(res_echo, bins, previous_power);
     }
-    AecDecisionDirected2(state, work.xi_q15, state->frame.error, res_echo, previous_power);
-    AecGainCalculation2(state, work.xi_q15, work.gain_q15);
-    apply_gains(work.gain_q15, output, work.spectra, 0, bins);
+    AecDecisionDirected2(state, work.xiQ15, state->frame.error, res_echo, previous_power);
+    AecGainCalculation2(state, work.xiQ15, work.gainQ15);
+    apply_gains(work.gainQ15, output, work.spectra, 0, bins);
     for (int k = 0; k < bins; ++k) {
         previous_power[k] = power_at(work.spectra, k);
     }
 
     if (pitch_lag != 0) {
-        apply_gains(work.gain_q15, state->frame.error, speech, 0, bins);
-        AecHarmonicRestore2(state, work.spectra, work.xi_q15, speech, res_echo);
-        AecGainCalculation2(state, work.xi_q15, work.gain_q15);
+        apply_gains(work.gainQ15, state->frame.error, speech, 0, bins);
+        AecHarmonicRestore2(state, work.spectra, work.xiQ15, speech, res_echo);
+        AecGainCalculation2(state, work.xiQ15, work.gainQ15);
     }
 
-    apply_gains(work.gain_q15, output, speech, 0, bins);
-    AecCepstralPrioriSnrOrsa2(state, work.spectra, work.xi_q15, speech, res_echo);
-    AecGainCalculation2(state, work.xi_q15, work.gain_q15);
+    apply_gains(work.gainQ15, output, speech, 0, bins);
+    AecCepstralPrioriSnrOrsa2(state, work.spectra, work.xiQ15, speech, res_echo);
+    AecGainCalculation2(state, work.xiQ15, work.gainQ15);
 
-    AecHighFreqProc2(work.gain_q15, AecPostGetEcho(state), bins);
-    AecPostCalcGain(state, work.gain_q15);
-    AecPostMultGain(state, work.gain_q15, output);
+    AecHighFreqProc2(work.gainQ15, AecPostGetEcho(state), bins);
+    AecPostCalcGain(state, work.gainQ15);
+    AecPostMultGain(state, work.gainQ15, output);
 }

@@ -12,9 +12,11 @@ enum Talk : int16_t { kEchoAlone = 0, kUnclear = 1, kNearTalk = 2 };
 
 constexpr int16_t kSurelyEchoQ15 = 26213;  // 0.8
 constexpr int kFirstEchoBin = 3;
-constexpr int kFirstFarFrames = 20;  // before anything is learnt, the echo is taken to be
-constexpr int kFirstLossBits = 3;    // 9 dB below the far end
-constexpr int kNearTalkCapBits = 2;  // 6 dB above the prediction
+constexpr int kFirstFarFrames = 20;         // before anything is learnt, the echo is taken to be
+constexpr int kFirstLossBits = 3;           // 9 dB below the far end
+constexpr int kNearTalkCapBits = 2;         // 6 dB above the prediction
+constexpr int16_t kEchoAloneRaiseBits = 2;  // the prediction is raised by 6 dB,
+constexpr int16_t kDivergedRaiseBits = 1;   // or by 3
 constexpr Band kRatioBand = {19, 64};
 constexpr int32_t kLeastRatioQ15 = q15(0.125);
 
@@ -54,7 +56,7 @@ void lower_to_prediction(const AudioAecState& state, int64_t* res_echo, const in
 // ---- Hands-free ----
 
 constexpr int16_t kFactorBits = 28;
-constexpr int16_t kLoudEcho = db_q8(60);
+constexpr int16_t kLoudEchoDbQ8 = db_q8(60);
 constexpr int kLastBin400Hz = 13;
 constexpr int kLastBin600Hz = 19;
 constexpr int kLastBin2kHz = 64;
@@ -67,7 +69,7 @@ constexpr Band kWeightedBands[kAecErlBands] = {{39, 77}, {78, 96}, {97, 114}, {1
 constexpr int kWideBand = kAecErlBands - 1;
 constexpr int32_t kFirstBandThresholdsQ15[kAecErlBands] = {qn(1, 15), qn(1, 15), qn(2, 15), qn(3, 15)};
 constexpr Keep kBandLevelKeep = {q31(0.9), q31(0.99)};
-constexpr int16_t kThresholdUnit = db_q8(5);
+constexpr int16_t kThresholdUnitDbQ8 = db_q8(5);
 
 // Loud low bins that don't follow the far end are the near talker's.
 constexpr int16_t kForeignQ15 = 19660;        // 0.6
@@ -156,7 +158,7 @@ void learn_band_threshold(AudioAecState& state, const int64_t* far_power, int ba
     }
     const AudioAecTuning& t = state.tuning;
     const int16_t tuned_db[kAecErlBands] = {t.erlThA, t.erlThB, t.erlThC, t.erlThD};
-    const int32_t margin_db = std::max<int32_t>(level_db - tuned_db[band] * db_q8(1), kThresholdUnit);
+    const int32_t margin_db = std::max<int32_t>(level_db - tuned_db[band] * db_q8(1), kThresholdUnitDbQ8);
     state.erl.erlBandThr[band] = shl32(mul_round_q31(margin_db, q31(0.2)), 7);
 }
 
@@ -176,7 +178,10 @@ int16_t AecResAlfaq(AudioAecState* state)
     if (far_end_is_loud(*state)) {
         count_up(state->erl.resFarActiveRun);
     }
-    return state->talk.singleTalk == 1 ? 2 : state->erl.filterDiverged == 1 ? 1 : 0;
+    if (state->talk.singleTalk == 1) {
+        return kEchoAloneRaiseBits;
+    }
+    return state->erl.filterDiverged == 1 ? kDivergedRaiseBits : int16_t{0};
 }
 
 void AecResAdjusts(AudioAecState* state, int64_t* res_echo, const int64_t* far_power, const int64_t* predicted, int16_t)
@@ -201,7 +206,7 @@ void AecResAdjusts(AudioAecState* state, int64_t* res_echo, const int64_t* far_p
 
 int32_t AecResAdjustSer(const AudioAecState* state)
 {
-    return state->erl.resPeakAvgDb > kLoudEcho ? qn(2, 15) : qn(1, 15);
+    return state->erl.resPeakAvgDb > kLoudEchoDbQ8 ? qn(2, 15) : qn(1, 15);
 }
 
 void AecErlThAfla2(AudioAecState* state, const int64_t* far_power)

@@ -21,33 +21,33 @@ constexpr int32_t kVerySlowQ31 = q31(0.999);
 constexpr int32_t kFrozenQ31 = kMax32;
 
 constexpr int kFirstUpdates = 10;
-constexpr int16_t kFirstReference = db_q8(-30);
-constexpr int16_t kUsualLevelSpan = db_q8(15);
-constexpr int16_t kHandsetGain = db_q8(-25);  // less than this can't be a near talker
-constexpr int16_t kImpossibleGain = db_q8(5);
-constexpr int16_t kRise = db_q8(3);
-constexpr int16_t kLargeRise = db_q8(6);
-constexpr int16_t kFlat = db_q8(2);
+constexpr int16_t kFirstReferenceDbQ8 = db_q8(-30);
+constexpr int16_t kUsualLevelSpanDbQ8 = db_q8(15);
+constexpr int16_t kHandsetGainDbQ8 = db_q8(-25);  // less than this can't be a near talker
+constexpr int16_t kImpossibleGainDbQ8 = db_q8(5);
+constexpr int16_t kRiseDbQ8 = db_q8(3);
+constexpr int16_t kLargeRiseDbQ8 = db_q8(6);
+constexpr int16_t kFlatDbQ8 = db_q8(2);
 constexpr int16_t kVeryCoherentQ15 = 29490;  // 0.9
 
 // ---- Divergence ----
 constexpr Band kDivergenceBand = {19, 77};  // 600 ... 2400 Hz
-constexpr int16_t kMissedOverFound = db_q8(9);
-constexpr int16_t kFoundOverMissed = db_q8(3);
+constexpr int16_t kMissedOverFoundDbQ8 = db_q8(9);
+constexpr int16_t kFoundOverMissedDbQ8 = db_q8(3);
 constexpr int kMissedBins = 10;
 
-constexpr int16_t kBelowFarSpeech = db_q8(10);
+constexpr int16_t kBelowFarSpeechDbQ8 = db_q8(10);
 constexpr Keep kPeakKeep = {q31(0.9), q31(0.99)};
-constexpr int16_t kLoudPrediction = db_q8(50);
-constexpr int16_t kLoudResidual = db_q8(70);
-constexpr int16_t kCalmResidual = db_q8(65);
-constexpr int16_t kRemovingLittle = db_q8(15);
-constexpr int16_t kRemovingWell = db_q8(20);
+constexpr int16_t kLoudPredictionDbQ8 = db_q8(50);
+constexpr int16_t kLoudResidualDbQ8 = db_q8(70);
+constexpr int16_t kCalmResidualDbQ8 = db_q8(65);
+constexpr int16_t kRemovingLittleDbQ8 = db_q8(15);
+constexpr int16_t kRemovingWellDbQ8 = db_q8(20);
 
 struct Work {
-    int64_t echo_power[kAecErlBins];
+    int64_t echoPower[kAecErlBins];
     int64_t predicted[kAecErlBins];
-    int64_t far_power[kMaxBins];
+    int64_t farPower[kMaxBins];
 };
 static_assert(sizeof(Work) <= kWorkBytes);
 
@@ -100,12 +100,12 @@ bool aec_fixed::echo_is_measurable(const AudioAecState& state)
 {
     const AecStatistics& s = state.stats;
     return state.talk.singleTalkStrong == 1 && state.talk.echoScene == kAecNoNearTalk && far_end_is_loud(state) &&
-           s.farDb > s.farSpeechDb - kBelowFarSpeech && s.farMuteHold == 0;
+           s.farDb > s.farSpeechDb - kBelowFarSpeechDbQ8 && s.farMuteHold == 0;
 }
 
 void AecEerToSigleTalk(AudioAecState* state, int16_t now_db, int16_t learnt_db)
 {
-    const int16_t reference_db = state->erl.erlUpdateCount >= kFirstUpdates ? learnt_db : kFirstReference;
+    const int16_t reference_db = state->erl.erlUpdateCount >= kFirstUpdates ? learnt_db : kFirstReferenceDbQ8;
     if (now_db < reference_db && far_end_is_loud(*state) &&
         (state->stats.errOverNoise == 0 || state->stats.nearVad == 0)) {
         state->talk.singleTalkStrong = 1;
@@ -115,8 +115,9 @@ void AecEerToSigleTalk(AudioAecState* state, int16_t now_db, int16_t learnt_db)
 int32_t AecErlUpdateAlphaInit(const AudioAecState* state, int16_t now_db, int16_t learnt_db)
 {
     const AecStatistics& s = state->stats;
-    const bool echo_alone = state->talk.singleTalkStrong > 0 && std::abs(s.farSpeechDb - s.farDb) < kUsualLevelSpan;
-    const bool too_weak_for_a_talker = state->devMode == kVoiceHandset && now_db < std::min(learnt_db, kHandsetGain) &&
+    const bool echo_alone = state->talk.singleTalkStrong > 0 && std::abs(s.farSpeechDb - s.farDb) < kUsualLevelSpanDbQ8;
+    const bool too_weak_for_a_talker = state->devMode == kVoiceHandset &&
+                                       now_db < std::min(learnt_db, kHandsetGainDbQ8) &&
                                        state->talk.echoScene == kAecNoNearTalk;
     if (!far_end_is_loud(*state) || !(echo_alone || too_weak_for_a_talker)) {
         return kFrozenQ31;
@@ -126,13 +127,13 @@ int32_t AecErlUpdateAlphaInit(const AudioAecState* state, int16_t now_db, int16_
 
 int32_t AecErlUpdateAlphaHs(const AudioAecState* state, int16_t now_db, int16_t learnt_db, int32_t base_q31)
 {
-    if (now_db > kImpossibleGain || state->stats.errNoiseHyst == 0) {
+    if (now_db > kImpossibleGainDbQ8 || state->stats.errNoiseHyst == 0) {
         return kFrozenQ31;
     }
     if (now_db < learnt_db && base_q31 != kFrozenQ31) {
         return kFallQ31;
     }
-    return now_db > learnt_db + kRise && rises_are_suspect(*state) ? std::max(base_q31, kSlowQ31) : base_q31;
+    return now_db > learnt_db + kRiseDbQ8 && rises_are_suspect(*state) ? std::max(base_q31, kSlowQ31) : base_q31;
 }
 
 int32_t AecErlUpdateAlphaHf(const AudioAecState* state, int16_t now_db, int16_t learnt_db, int16_t hf_now_db,
@@ -153,11 +154,11 @@ int32_t AecErlUpdateAlphaHf(const AudioAecState* state, int16_t now_db, int16_t 
     if (now_db < learnt_db && base_q31 != kFrozenQ31) {
         return kFallQ31;
     }
-    if (now_db > learnt_db + kRise && change.erlSmooth - change.erlSmooth2 < kFlat) {
-        return now_db > learnt_db + kLargeRise ? kFrozenQ31 : std::max(base_q31, kUsualQ31);
+    if (now_db > learnt_db + kRiseDbQ8 && change.erlSmooth - change.erlSmooth2 < kFlatDbQ8) {
+        return now_db > learnt_db + kLargeRiseDbQ8 ? kFrozenQ31 : std::max(base_q31, kUsualQ31);
     }
-    if (hf_now_db > hf_learnt_db + kRise) {
-        return hf_now_db > hf_learnt_db + kLargeRise ? kFrozenQ31 : std::max(base_q31, kWaryQ31);
+    if (hf_now_db > hf_learnt_db + kRiseDbQ8) {
+        return hf_now_db > hf_learnt_db + kLargeRiseDbQ8 ? kFrozenQ31 : std::max(base_q31, kWaryQ31);
     }
     return base_q31;
 }
@@ -222,13 +223,13 @@ void AecHfDiverge(AudioAecState* state, const int64_t* predicted)
     if (echo_is_measurable(*state)) {
         follow(erl.resPeakAvgDb, peak_db, kPeakKeep);
     }
-    const bool much_is_left = r.resPeakDb > kLoudResidual || state->erlChange.erlChangeState != kAecErlSteady;
-    if (peak_db > kLoudPrediction && r.resPeakRatioDb < kRemovingLittle && much_is_left) {
+    const bool much_is_left = r.resPeakDb > kLoudResidualDbQ8 || state->erlChange.erlChangeState != kAecErlSteady;
+    if (peak_db > kLoudPredictionDbQ8 && r.resPeakRatioDb < kRemovingLittleDbQ8 && much_is_left) {
         if (state->talk.echoScene == kAecNoNearTalk) {
             erl.filterDiverged = 1;
         }
-    } else if (r.resPeakDb < kCalmResidual && r.resPeakRatioDb > kRemovingWell && far_end_is_loud(*state) &&
-               state->stats.farDb - state->stats.farSpeechDb < kUsualLevelSpan) {
+    } else if (r.resPeakDb < kCalmResidualDbQ8 && r.resPeakRatioDb > kRemovingWellDbQ8 && far_end_is_loud(*state) &&
+               state->stats.farDb - state->stats.farSpeechDb < kUsualLevelSpanDbQ8) {
         erl.filterDiverged = 0;
     }
 }
@@ -244,12 +245,12 @@ int16_t AecOtherDiverge(AudioAecState* state, const int64_t* predicted, const in
     const int16_t noise_db = band_level(*state, state->stats.noise.noisePow, kDivergenceBand);
     const int64_t missed_bins =
         band_sum(kDivergenceBand, 0, [&](int k) { return echo_power[k] < predicted[k] / 2 ? 1 : 0; });
-    if (missed_db - found_db > kMissedOverFound && missed_bins > kMissedBins && far_end_is_loud(*state) &&
+    if (missed_db - found_db > kMissedOverFoundDbQ8 && missed_bins > kMissedBins && far_end_is_loud(*state) &&
         noise_db < missed_db) {
         erl.filterDiverged = 1;
         return missed_db;
     }
-    if (found_db - missed_db > kFoundOverMissed) {
+    if (found_db - missed_db > kFoundOverMissedDbQ8) {
         erl.filterDiverged = 0;
     }
     return sub16(found_db, missed_db);
@@ -268,21 +269,21 @@ void AecErlEst2(AudioAecState* state, void* work_area, const int32_t* far, const
 {
     Work& work = *static_cast<Work*>(work_area);
     for (int k = 0; k < state->binCount; ++k) {
-        work.far_power[k] = power_at(far, k);
+        work.farPower[k] = power_at(far, k);
     }
     for (int k = 0; k < kAecErlBins; ++k) {
-        work.echo_power[k] = power_at(echo, k);
+        work.echoPower[k] = power_at(echo, k);
         work.predicted[k] =
-            missed_power(scaled(work.far_power[k], state->erl.erlGain[k], kAecErlBits), work.echo_power[k]);
+            missed_power(scaled(work.farPower[k], state->erl.erlGain[k], kAecErlBits), work.echoPower[k]);
     }
     if (hands_free(*state)) {
         AecSmooth2(res_echo, state->erl.resEchoSmooth, kEstimateKeepQ31, state->binCount);
     }
     AecErlUpdate2(state);
-    const int16_t divergence_db = AecFilterDiverge(state, work.predicted, work.echo_power);
+    const int16_t divergence_db = AecFilterDiverge(state, work.predicted, work.echoPower);
     if (hands_free(*state)) {
-        AecResAdjust2(state, res_echo, work.far_power, work.predicted);
+        AecResAdjust2(state, res_echo, work.farPower, work.predicted);
     } else {
-        AecResAdjusts(state, res_echo, work.far_power, work.predicted, divergence_db);
+        AecResAdjusts(state, res_echo, work.farPower, work.predicted, divergence_db);
     }
 }

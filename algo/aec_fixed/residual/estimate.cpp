@@ -18,9 +18,9 @@ constexpr Keep kLevelKeep = {q31(0.9), q31(0.99)};
 constexpr int32_t kRatioKeepQ31 = q31(0.98);
 constexpr int32_t kFloorKeepQ31 = 2109902684;  // 0.9825
 constexpr int32_t kFloorKeepPerDbQ31 = q31(0.0083);
-constexpr int16_t kJump = db_q8(10);
-constexpr int16_t kFallBack = db_q8(5);
-constexpr int16_t kLoudResidual = db_q8(60);
+constexpr int16_t kJumpDbQ8 = db_q8(10);
+constexpr int16_t kFallBackDbQ8 = db_q8(5);
+constexpr int16_t kLoudResidualDbQ8 = db_q8(60);
 
 // A loudspeaker that distorts puts echo between and above the far end's harmonics.
 // Rectifying the autocorrelation spreads the spectrum in the same way.
@@ -95,13 +95,14 @@ void follow_floor(int16_t& floor_db, int16_t level_db)
 
 AecErlChangeState judge_change(const AecErlChangeTracker& t)
 {
-    if (t.lvlSmooth <= kLoudResidual) {
+    if (t.lvlSmooth <= kLoudResidualDbQ8) {
         return kAecErlSteady;
     }
-    if (t.erlSmooth - t.erlSlow > kJump && t.lvlSmooth - t.lvlSlow > kJump) {
+    if (t.erlSmooth - t.erlSlow > kJumpDbQ8 && t.lvlSmooth - t.lvlSlow > kJumpDbQ8) {
         return kAecErlJumps;
     }
-    return t.erlChangeState != kAecErlSteady && t.erlAtJump - t.erlSmooth < kFallBack ? kAecErlRaised : kAecErlSteady;
+    return t.erlChangeState != kAecErlSteady && t.erlAtJump - t.erlSmooth < kFallBackDbQ8 ? kAecErlRaised
+                                                                                          : kAecErlSteady;
 }
 
 }  // namespace

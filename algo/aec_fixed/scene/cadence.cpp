@@ -47,10 +47,10 @@ void judge_peaks(AudioAecState& state)
 void AecDtdtcForMode(AudioAecState* state)
 {
     AecCadence& c = state->cadence;
-    const int far_threshold_db = state->thresholds.dtdFarLevel >> (hands_free(*state) ? 0 : 1);
+    const int far_threshold_db = state->thresholds.toneFarEndDbQ8 >> (hands_free(*state) ? 0 : 1);
     c.farActiveRun = state->refFrameDb > far_threshold_db ? add16(c.farActiveRun, 1) : int16_t{0};
 
-    count_up(state->micFrameDb > state->thresholds.dtdMicLevel ? c.micActiveRun : c.micQuietRun);
+    count_up(state->micFrameDb > state->thresholds.tonePulseDbQ8 ? c.micActiveRun : c.micQuietRun);
     if (c.micActiveRun == 1) {
         c.lastQuietLen = c.micQuietRun;
         c.micQuietRun = 0;

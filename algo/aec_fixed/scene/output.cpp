@@ -9,8 +9,8 @@ constexpr int32_t kOutputKeepQ31 = q31(0.7);
 constexpr int16_t kClosedGainQ15 = q15(0.1);
 constexpr int16_t kOpenGainQ15 = q15(0.2);
 constexpr int kQuietFrames = 5;
-constexpr int16_t kBelowNearSpeech = db_q8(8);
-constexpr int16_t kAudible = db_q8(20);
+constexpr int16_t kBelowNearSpeechDbQ8 = db_q8(8);
+constexpr int16_t kAudibleDbQ8 = db_q8(20);
 
 int64_t mean_power(const int32_t* spectrum)
 {
@@ -22,7 +22,7 @@ int64_t mean_power(const int32_t* spectrum)
 bool sounds_like_the_near_talker(const AudioAecState& state, int16_t output_db)
 {
     const AecStatistics& s = state.stats;
-    return output_db > s.nearSpeechDb - kBelowNearSpeech && near_level_is_known(s) &&
+    return output_db > s.nearSpeechDb - kBelowNearSpeechDbQ8 && near_level_is_known(s) &&
            band_level(state, s.noise.noisePow, kSpeechBand) < std::min(s.nearSpeechDb, output_db);
 }
 
@@ -47,7 +47,7 @@ void AecSrAutoAfter2(AudioAecState* state, const int32_t* spectrum)
         output.quietOutState = kAecOutputIsSpeech;
     }
 
-    const bool let_through = (state->post.postGainAvg > kOpenGainQ15 && output_db < 0) || output_db > kAudible;
+    const bool let_through = (state->post.postGainAvg > kOpenGainQ15 && output_db < 0) || output_db > kAudibleDbQ8;
     AecSrlTrack2(state, output.quietOutState == kAecOutputQuiet && state->talk.stTrack.on == 0,
                  let_through && state->talk.dtTrack.on == 0);
 

@@ -8,14 +8,14 @@ using namespace aec_fixed;
 namespace {
 
 constexpr int32_t kNearKeepQ31 = q31(0.6);
-constexpr int16_t kFarOverFloor = db_q8(5);
+constexpr int16_t kFarOverFloorDbQ8 = db_q8(5);
 constexpr int16_t kSteadyCoherenceQ15 = q15(0.02);
 constexpr int16_t kCoherenceJumpQ15 = q15(0.05);
 
 // ---- Following a tail ----
 constexpr int32_t kLeastCrossingsQ31 = q31(0.1);  // fewer is hum, not reverberation
-constexpr int16_t kRise = db_q8(2);
-constexpr int16_t kFlat = db_q8(1);
+constexpr int16_t kRiseDbQ8 = db_q8(2);
+constexpr int16_t kFlatDbQ8 = db_q8(1);
 constexpr int kMostBreaks = 3;
 
 // ---- Its length, frames ----
@@ -24,7 +24,7 @@ constexpr int kFairlyShortTail = 10;
 constexpr int kDoubtfulTail = 14;
 constexpr int kLongTail = 16;
 constexpr int kVeryLongTail = 20;
-constexpr int16_t kClearDecay = db_q8(8);
+constexpr int16_t kClearDecayDbQ8 = db_q8(8);
 constexpr int kLongTailsNeeded = 4;
 
 constexpr int16_t kHoldFrames = 18000;
@@ -39,7 +39,7 @@ void forget_doubtful_tail(AecReverb& r)
 bool run_may_go_on(const AudioAecState& state, int16_t near_db, bool same_pitch)
 {
     const AecReverb& r = state.reverb;
-    const bool still_decaying = near_db - r.tailRefNearDb <= kRise && near_db > state.stats.nearFloorDb + kRise;
+    const bool still_decaying = near_db - r.tailRefNearDb <= kRiseDbQ8 && near_db > state.stats.nearFloorDb + kRiseDbQ8;
     return r.tailFrames < 2 || (r.tailRun > 0 && state.micZcr > kLeastCrossingsQ31 && (same_pitch || still_decaying));
 }
 
@@ -54,7 +54,7 @@ void extend_run(AecReverb& r, int16_t near_db, int16_t smoothed_db, bool same_pi
         r.tailLastSmoothDb = smoothed_db;
         r.tailLastNearDb = near_db;
     } else if (!same_pitch || r.tailRun <= 0) {
-        if (smoothed_db - r.reverbNearRef >= kFlat || r.tailRun <= 0 || r.tailBreak > kMostBreaks) {
+        if (smoothed_db - r.reverbNearRef >= kFlatDbQ8 || r.tailRun <= 0 || r.tailBreak > kMostBreaks) {
             r.tailRun = r.tailBreak = 0;
             return;
         }
@@ -88,8 +88,8 @@ bool count_tail(AecReverb& r)
 
 bool tail_is_long(const AecReverb& r)
 {
-    return r.tailLen > kDoubtfulTail && r.tailRefNearDb - r.tailLastNearDb > kClearDecay &&
-           (r.tailStartSmoothDb - r.tailLastSmoothDb > kClearDecay || r.tailLen / 2 < r.tailPitchCount);
+    return r.tailLen > kDoubtfulTail && r.tailRefNearDb - r.tailLastNearDb > kClearDecayDbQ8 &&
+           (r.tailStartSmoothDb - r.tailLastSmoothDb > kClearDecayDbQ8 || r.tailLen / 2 < r.tailPitchCount);
 }
 
 }  // namespace
@@ -101,7 +101,7 @@ void AecReverbStJuge(AudioAecState* state, int16_t echo_alone)
     AecReverbState& now = state->reverb.reverbState;
     const bool steady = p.prevCohFarMicMax - s.cohFarMicMax < kSteadyCoherenceQ15 &&
                         p.prevCohFarMicMin - s.cohFarMicMin < kSteadyCoherenceQ15;
-    if (s.farDb > s.farFloorDb + kFarOverFloor) {
+    if (s.farDb > s.farFloorDb + kFarOverFloorDbQ8) {
         now = echo_alone == 1 || (now == kAecEchoSounds && steady) ? kAecEchoSounds : kAecReverbIdle;
     } else if (now == kAecEchoSounds) {
         now = echo_alone == 1 || (steady && p.prevNearDb >= state->nearDb) ? kAecInTail : kAecReverbIdle;
@@ -163,7 +163,7 @@ void AecReverbSr2(AudioAecState* state, int16_t echo_alone)
     AecReverbStJuge(state, echo_alone);
     AecReverbStTailPro(state, near_db, smoothed_db);
     const bool interrupted = r.reverbState == kAecReverbIdle || r.reverbState == kAecEchoSounds ||
-                             smoothed_db - r.reverbNearRef > kRise || near_db - r.tailLastSmoothDb > kRise;
+                             smoothed_db - r.reverbNearRef > kRiseDbQ8 || near_db - r.tailLastSmoothDb > kRiseDbQ8;
     if (interrupted) {
         forget_doubtful_tail(r);
     }

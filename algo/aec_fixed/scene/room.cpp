@@ -14,7 +14,7 @@ constexpr int16_t kNearEnvelopeQ15 = q15(0.1);
 constexpr int16_t kJumpQ15 = q15(0.3);
 constexpr int16_t kIncoherentQ15 = q15(0.3);
 constexpr int16_t kAfterJumpFrames = 5;
-constexpr int16_t kUsualLevelSpan = db_q8(15);
+constexpr int16_t kUsualLevelSpanDbQ8 = db_q8(15);
 
 // ---- Runs ----
 constexpr int kShortRunFrames = 20;
@@ -157,7 +157,7 @@ void AecSrAutoS(AudioAecState* state, int16_t echo_alone)
     const AecStatistics& s = state->stats;
     AecUpdateReach(state);
     state->reverb.sceneWord = kAecRoomUnknown;
-    if (echo_alone == 1 && state->room.sceneCohOk == 1 && std::abs(s.farSpeechDb - s.farDb) < kUsualLevelSpan) {
+    if (echo_alone == 1 && state->room.sceneCohOk == 1 && std::abs(s.farSpeechDb - s.farDb) < kUsualLevelSpanDbQ8) {
         extend_run(state->room, s.cohFarMicMax);
     } else {
         end_run(*state);

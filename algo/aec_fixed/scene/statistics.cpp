@@ -14,10 +14,10 @@ constexpr int16_t kSteadyKeepQ15 = 24575;  // 0.75
 // ---- Noise ----
 constexpr Band kVoiceBand = {3, 19};  // 100 ... 600 Hz
 constexpr int16_t kNoiseMode = 2;
-constexpr int16_t kSpeechOverFloor = db_q8(15);
-constexpr int16_t kSpeechOverNoise = db_q8(14);
-constexpr int16_t kFarOverNoise = db_q8(24);
-constexpr int16_t kSomewhatOverNoise = db_q8(5);
+constexpr int16_t kSpeechOverFloorDbQ8 = db_q8(15);
+constexpr int16_t kSpeechOverNoiseDbQ8 = db_q8(14);
+constexpr int16_t kFarOverNoiseDbQ8 = db_q8(24);
+constexpr int16_t kSomewhatOverNoiseDbQ8 = db_q8(5);
 
 // ---- Coherences ----
 struct Windows {
@@ -43,7 +43,7 @@ constexpr int kPauseFrames = 20;
 constexpr int16_t kOnsetFrames = 10;
 
 struct Work {
-    int16_t coherences_q15[3 * kMaxBins];
+    int16_t coherencesQ15[3 * kMaxBins];
     int64_t powers[2 * kMaxBins];  // this frame's, later a cross spectrum
 };
 static_assert(sizeof(Work) <= kWorkBytes);
@@ -143,9 +143,9 @@ void track_levels(AudioAecState& state)
 bool error_holds_speech(const AudioAecState& state)
 {
     const AecStatistics& s = state.stats;
-    const bool above_floor = s.errLowDb >= s.errLowFloorDb + kSpeechOverFloor && near_level_is_known(s);
+    const bool above_floor = s.errLowDb >= s.errLowFloorDb + kSpeechOverFloorDbQ8 && near_level_is_known(s);
     return (s.nearVad != 0 || above_floor || state.pitchLag != 0) &&
-           s.noiseLowDb <= s.errLowSmoothDb - kSpeechOverNoise;
+           s.noiseLowDb <= s.errLowSmoothDb - kSpeechOverNoiseDbQ8;
 }
 
 void track_noise(AudioAecState& state, int64_t* error_power)
@@ -215,7 +215,7 @@ enum class Coherences { kAll, kThoseThatAreRead };
 void measure(AudioAecState& state, Work& work, const int32_t* echo, Coherences wanted)
 {
     const bool all = wanted == Coherences::kAll;
-    int16_t* const error_with_echo = work.coherences_q15;
+    int16_t* const error_with_echo = work.coherencesQ15;
     int16_t* const error_with_mic = error_with_echo + state.binCount;
     int16_t* const far_with_mic = error_with_mic + state.binCount;
 
@@ -240,10 +240,10 @@ void AecUpdateFix(AudioAecState* state)
 {
     AecStatistics& s = state->stats;
     const int over_noise_db = s.errLowSmoothDb - s.noiseLowDb;
-    s.errOverNoise = over_noise_db > kFarOverNoise;
+    s.errOverNoise = over_noise_db > kFarOverNoiseDbQ8;
     if (over_noise_db < 0) {
         s.errNoiseHyst = 0;
-    } else if (over_noise_db > kSomewhatOverNoise) {
+    } else if (over_noise_db > kSomewhatOverNoiseDbQ8) {
         s.errNoiseHyst = 1;
     }
 }

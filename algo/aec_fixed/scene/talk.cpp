@@ -8,25 +8,25 @@ using namespace aec_fixed;
 
 namespace {
 
-constexpr int16_t kDrop = db_q8(1);  // from one frame to the next
-constexpr int16_t kClose = db_q8(3);
+constexpr int16_t kDropDbQ8 = db_q8(1);  // from one frame to the next
+constexpr int16_t kCloseDbQ8 = db_q8(3);
 
 // ---- Envelopes of the distances ----
-constexpr int16_t kEnvelopeJump = db_q8(15);
-constexpr int16_t kFairlyClose = db_q8(5);
+constexpr int16_t kEnvelopeJumpDbQ8 = db_q8(15);
+constexpr int16_t kFairlyCloseDbQ8 = db_q8(5);
 constexpr int32_t kRiseKeepQ31 = q31(0.9);
 constexpr int32_t kCloseKeepQ31 = q31(0.995);
 constexpr int32_t kFairlyCloseKeepQ31 = q31(0.999);
 
 // ---- Handset and headset ----
 constexpr int kEnvelopeKnownFrames = 10;
-constexpr int16_t kSpeechOverFloor = db_q8(15);
-constexpr int16_t kLingeringOverFloor = db_q8(10);
-constexpr int16_t kLingeringOverNoise = db_q8(20);
-constexpr int16_t kBelowNearSpeech = db_q8(10);
-constexpr int16_t kRemovingMuch = db_q8(15);
-constexpr int16_t kRemovingLittle = db_q8(5);
-constexpr int16_t kRemovingAnything = db_q8(3);
+constexpr int16_t kSpeechOverFloorDbQ8 = db_q8(15);
+constexpr int16_t kLingeringOverFloorDbQ8 = db_q8(10);
+constexpr int16_t kLingeringOverNoiseDbQ8 = db_q8(20);
+constexpr int16_t kBelowNearSpeechDbQ8 = db_q8(10);
+constexpr int16_t kRemovingMuchDbQ8 = db_q8(15);
+constexpr int16_t kRemovingLittleDbQ8 = db_q8(5);
+constexpr int16_t kRemovingAnythingDbQ8 = db_q8(3);
 constexpr int16_t kVeryCoherentQ15 = 29490;  // 0.9
 constexpr int16_t kCoherentQ15 = q15(0.8);
 constexpr int16_t kHalfCoherentQ15 = q15(0.5);
@@ -37,7 +37,7 @@ constexpr int16_t kIncoherentQ15 = q15(0.3);
 constexpr int16_t kNearEnvelopeQ15 = q15(0.1);
 constexpr int32_t kFarBelowKeepQ31 = q31(0.9995);
 constexpr int16_t kEnoughCoherenceQ15 = 19660;  // 0.6
-constexpr int16_t kRemovingWell = db_q8(12);
+constexpr int16_t kRemovingWellDbQ8 = db_q8(12);
 constexpr int kCoherenceKnownFrames = 20;
 constexpr int kStableFrames = 5;
 
@@ -45,22 +45,22 @@ constexpr int kStableFrames = 5;
 constexpr int32_t kTrackKeepQ31 = q31(0.98);
 constexpr int kTrackKnownFrames = 100;
 constexpr int kLoneTrackKnownFrames = 200;
-constexpr int16_t kTellingGap = db_q8(10);  // between the two tracks
+constexpr int16_t kTellingGapDbQ8 = db_q8(10);  // between the two tracks
 constexpr int16_t kShareOfGapQ15 = q15(0.2);
 
 // ---- Hands-free: the error's level ----
 constexpr Keep kEchoErrorKeep = {q31(0.9), q31(0.99)};
 constexpr int kEchoErrorKnownFrames = 20;
-constexpr int16_t kOverFloorOnceKnown = db_q8(5);
-constexpr int16_t kOverEchoError = db_q8(2);
-constexpr int16_t kOverNoise = db_q8(10);
+constexpr int16_t kOverFloorOnceKnownDbQ8 = db_q8(5);
+constexpr int16_t kOverEchoErrorDbQ8 = db_q8(2);
+constexpr int16_t kOverNoiseDbQ8 = db_q8(10);
 constexpr int kSteadyPitchSamples = 768;
 
 bool echo_holds_or_grows(const AudioAecState& state)
 {
     const AecStatistics& s = state.stats;
     const AecPreviousFrame& p = state.previous;
-    return p.prevFarErrDiffDb - s.farErrDiffDb < kDrop || p.prevEchoErrDiffDb - s.echoErrDiffDb < kDrop ||
+    return p.prevFarErrDiffDb - s.farErrDiffDb < kDropDbQ8 || p.prevEchoErrDiffDb - s.echoErrDiffDb < kDropDbQ8 ||
            (p.prevCohFarMicMax < s.cohFarMicMax && p.prevCohFarMicMin < s.cohFarMicMin);
 }
 
@@ -68,24 +68,24 @@ bool near_talk_grows(const AudioAecState& state)
 {
     const AecStatistics& s = state.stats;
     const AecPreviousFrame& p = state.previous;
-    return (p.prevFarErrDiffDb - s.farErrDiffDb > kDrop && p.prevEchoErrDiffDb - s.echoErrDiffDb > kDrop) ||
+    return (p.prevFarErrDiffDb - s.farErrDiffDb > kDropDbQ8 && p.prevEchoErrDiffDb - s.echoErrDiffDb > kDropDbQ8) ||
            (s.cohFarMicMax < p.prevCohFarMicMax && s.cohFarMicMin < p.prevCohFarMicMin);
 }
 
 bool a_distance_is_at_its_envelope(const AecStatistics& s, const AecTalk& t)
 {
-    return t.farErrEnvDb - s.farErrDiffDb < kClose || t.echoErrEnvDb - s.echoErrDiffDb < kClose;
+    return t.farErrEnvDb - s.farErrDiffDb < kCloseDbQ8 || t.echoErrEnvDb - s.echoErrDiffDb < kCloseDbQ8;
 }
 
 void follow_envelope(int16_t& envelope_db, int16_t distance_db, bool permitted, bool echo_alone)
 {
-    if (distance_db - envelope_db > kEnvelopeJump) {
+    if (distance_db - envelope_db > kEnvelopeJumpDbQ8) {
         envelope_db = distance_db;
     }
     const int below_db = envelope_db - distance_db;
-    if (permitted && (echo_alone || below_db < kFairlyClose)) {
+    if (permitted && (echo_alone || below_db < kFairlyCloseDbQ8)) {
         follow(envelope_db, distance_db,
-               {kRiseKeepQ31, echo_alone || below_db < kClose ? kCloseKeepQ31 : kFairlyCloseKeepQ31});
+               {kRiseKeepQ31, echo_alone || below_db < kCloseDbQ8 ? kCloseKeepQ31 : kFairlyCloseKeepQ31});
     }
 }
 
@@ -93,13 +93,13 @@ void follow_envelope(int16_t& envelope_db, int16_t distance_db, bool permitted, 
 
 bool error_is_near_its_floor(const AecStatistics& s)
 {
-    return s.errLowDb < s.errLowFloorDb + kSpeechOverFloor;
+    return s.errLowDb < s.errLowFloorDb + kSpeechOverFloorDbQ8;
 }
 
 bool surely_echo_alone(const AecStatistics& s, const AecTalk& t)
 {
     const bool error_is_low = error_is_near_its_floor(s);
-    const bool much_is_left = s.errOverNoise == 1 && s.micErrDiffDb <= kRemovingMuch;
+    const bool much_is_left = s.errOverNoise == 1 && s.micErrDiffDb <= kRemovingMuchDbQ8;
     return (t.envCount > kEnvelopeKnownFrames && a_distance_is_at_its_envelope(s, t)) ||
            (error_is_low && s.cohFarMicMax > kVeryCoherentQ15 && near_level_is_known(s)) ||
            (!much_is_left && s.cohFarMicLow > (error_is_low ? kHalfCoherentQ15 : kCoherentQ15));
@@ -109,19 +109,20 @@ bool surely_echo_alone(const AecStatistics& s, const AecTalk& t)
 bool near_talker_is_heard(const AudioAecState& state)
 {
     const AecStatistics& s = state.stats;
-    const bool error_is_loud = (far_end_is_loud(state) && s.micErrDiffDb < kRemovingLittle) ||
-                               (s.nearSpeechDb - s.errDb < kBelowNearSpeech && near_level_is_known(s));
+    const bool error_is_loud = (far_end_is_loud(state) && s.micErrDiffDb < kRemovingLittleDbQ8) ||
+                               (s.nearSpeechDb - s.errDb < kBelowNearSpeechDbQ8 && near_level_is_known(s));
     return error_is_loud && s.cohFarMicLow <= kForeignQ15 && state.output.quietOutState == kAecOutputIsSpeech;
 }
 
 AecEchoScene scene_after_near_talk(const AecStatistics& s, AecEchoScene before)
 {
     const int over_noise_db = s.errLowSmoothDb - s.noiseLowDb;
-    if (before == kAecNoNearTalk || s.errLowAvgDb < s.errLowFloorDb + kLingeringOverFloor ||
-        s.cohFarMicMax > kHalfCoherentQ15 || over_noise_db < kLingeringOverNoise) {
+    if (before == kAecNoNearTalk || s.errLowAvgDb < s.errLowFloorDb + kLingeringOverFloorDbQ8 ||
+        s.cohFarMicMax > kHalfCoherentQ15 || over_noise_db < kLingeringOverNoiseDbQ8) {
         return kAecNoNearTalk;
     }
-    const bool undecided = s.cohFarMicMax >= kIncoherentQ15 && over_noise_db == kLingeringOverNoise && s.nearVad != 1;
+    const bool undecided =
+        s.cohFarMicMax >= kIncoherentQ15 && over_noise_db == kLingeringOverNoiseDbQ8 && s.nearVad != 1;
     return undecided ? before : kAecNearTalkLingers;
 }
 
@@ -130,7 +131,7 @@ AecEchoScene scene_after_near_talk(const AecStatistics& s, AecEchoScene before)
 bool coherence_is_high(const AecStatistics& s, const AecTalk& t)
 {
     const int threshold_q15 = std::min<int>(t.cohFarMicEnv - kNearEnvelopeQ15, kEnoughCoherenceQ15);
-    return (threshold_q15 < std::min(s.cohFarMicMax, s.cohFarMicMin) && s.micErrDiffDb > kRemovingWell &&
+    return (threshold_q15 < std::min(s.cohFarMicMax, s.cohFarMicMin) && s.micErrDiffDb > kRemovingWellDbQ8 &&
             t.cohEnvCount > kCoherenceKnownFrames) ||
            (s.cohFarMicMin > kCoherentQ15 && s.cohFarMicMax > kVeryCoherentQ15);
 }
@@ -153,7 +154,7 @@ void add_to_track(AecRatioTrack& track, const AecStatistics& s)
 bool is_typical_of_echo(int16_t distance_db, int16_t with_echo_db, int16_t with_near_talk_db)
 {
     const int16_t gap_db = sub16(with_echo_db, with_near_talk_db);
-    return gap_db > kTellingGap && with_echo_db - distance_db < mul_q15(gap_db, kShareOfGapQ15);
+    return gap_db > kTellingGapDbQ8 && with_echo_db - distance_db < mul_q15(gap_db, kShareOfGapQ15);
 }
 
 bool distances_are_those_of_echo(const AecStatistics& s, const AecTalk& t)
@@ -161,8 +162,8 @@ bool distances_are_those_of_echo(const AecStatistics& s, const AecTalk& t)
     const AecRatioTrack& echo = t.stTrack;
     const AecRatioTrack& both = t.dtTrack;
     if (both.count <= kTrackKnownFrames) {
-        return echo.count > kLoneTrackKnownFrames && echo.farErrDb - s.farErrDiffDb < kClose &&
-               echo.echoErrDb - s.echoErrDiffDb < kClose;
+        return echo.count > kLoneTrackKnownFrames && echo.farErrDb - s.farErrDiffDb < kCloseDbQ8 &&
+               echo.echoErrDb - s.echoErrDiffDb < kCloseDbQ8;
     }
     return echo.count > kTrackKnownFrames && echo.farErrDb < t.farErrEnvDb && echo.echoErrDb < t.echoErrEnvDb &&
            (is_typical_of_echo(s.farErrDiffDb, echo.farErrDb, both.farErrDb) ||
@@ -171,17 +172,19 @@ bool distances_are_those_of_echo(const AecStatistics& s, const AecTalk& t)
 
 bool error_is_low(const AecStatistics& s, const AecTalk& t)
 {
-    const int16_t margin_db = t.errSingleCount < kEchoErrorKnownFrames ? kLingeringOverFloor : kOverFloorOnceKnown;
+    const int16_t margin_db =
+        t.errSingleCount < kEchoErrorKnownFrames ? kLingeringOverFloorDbQ8 : kOverFloorOnceKnownDbQ8;
     return s.errLowAvgDb < s.errLowFloorDb + margin_db || s.errLowDb < t.errSingleDb;
 }
 
 bool near_talk_is_confirmed(const AudioAecState& state)
 {
     const AecStatistics& s = state.stats;
-    const int loud_db = std::max(state.talk.errSingleDb + kOverEchoError, s.errLowFloorDb + kLingeringOverFloor);
+    const int loud_db =
+        std::max(state.talk.errSingleDb + kOverEchoErrorDbQ8, s.errLowFloorDb + kLingeringOverFloorDbQ8);
     return (state.pitchLag != 0 && std::abs(state.previous.prevPitchLag - state.pitchLag) < kSteadyPitchSamples) ||
            s.errLowDb > std::min<int>(loud_db, state.previous.prevErrLowDb) ||
-           s.errLowSmoothDb > s.noiseLowDb + kOverNoise;
+           s.errLowSmoothDb > s.noiseLowDb + kOverNoiseDbQ8;
 }
 
 void judge_hands_free_scene(AudioAecState& state)
@@ -229,7 +232,7 @@ int16_t AecStds(AudioAecState* state)
     t.singleTalkStrong = strong;
     t.doubleTalkPrev = double_talk;
 
-    const bool mostly_echo = t.echoScene == kAecNoNearTalk && s.micErrDiffDb > kRemovingAnything &&
+    const bool mostly_echo = t.echoScene == kAecNoNearTalk && s.micErrDiffDb > kRemovingAnythingDbQ8 &&
                              (s.errOverNoise != 1 || error_is_near_its_floor(s));
     AecSrlEnvelope2(state, mostly_echo || single, strong);
     return double_talk;

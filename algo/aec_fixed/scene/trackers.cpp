@@ -13,16 +13,18 @@ constexpr int16_t kFloorRiseQ15 = 16;     // 0.0005
 constexpr int16_t kFloorFallQ15 = 29490;  // 0.9
 constexpr int16_t kPeakRiseQ15 = 22937;   // 0.7
 constexpr int16_t kPeakFallQ15 = q15(0.5);
-constexpr int16_t kFloorPlay = db_q8(1);
-constexpr int16_t kPeakPlay = db_q8(4);
+constexpr int16_t kFloorPlayDbQ8 = db_q8(1);
+constexpr int16_t kPeakPlayDbQ8 = db_q8(4);
 // Activity without a break is more likely a new noise: the floor's rise doubles every 640 ms.
 constexpr int kLongRunFrames = 128;
 constexpr int kDoublingFrames = 64;
+constexpr int kSlowestRiseBits = 11;  // the share is 2^-bits
+constexpr int kFastestRiseBits = 6;
 
 // ---- Slow levels ----
 constexpr int kSureRunFrames = 10;
-constexpr int16_t kSpeechJump = db_q8(15);
-constexpr int16_t kFloorJump = db_q8(5);
+constexpr int16_t kSpeechJumpDbQ8 = db_q8(15);
+constexpr int16_t kFloorJumpDbQ8 = db_q8(5);
 constexpr Keep kNearSpeechKeep = {q31(0.9), q31(0.995)};
 constexpr Keep kFarSpeechKeep = {q31(0.9), q31(0.98)};
 constexpr Keep kFarFloorKeep = {q31(0.98), q31(0.9)};
@@ -53,7 +55,7 @@ void move_by_share(int16_t& tracker, int16_t level_db, int16_t share_q15)
 
 void follow_speech(int16_t& speech_db, int16_t level_db, Keep keep)
 {
-    if (level_db - speech_db > kSpeechJump) {
+    if (level_db - speech_db > kSpeechJumpDbQ8) {
         speech_db = level_db;
     } else {
         follow(speech_db, level_db, keep);
@@ -66,7 +68,7 @@ void follow_near_floors(AecStatistics& s, int16_t near_db)
         s.nearFloorDb = near_db;
     }
     follow(s.nearFloorDb, near_db, kNearFloorKeep);
-    if (s.errLowFloorDb - s.errLowDb > kFloorJump) {
+    if (s.errLowFloorDb - s.errLowDb > kFloorJumpDbQ8) {
         s.errLowFloorDb = s.errLowDb;
     } else {
         follow(s.errLowFloorDb, s.errLowDb, kNearFloorKeep);
@@ -94,19 +96,19 @@ int16_t AecVadGetAlfa(const AudioAecState* state, const AecVadRecord* record)
     if (record->runCount <= kLongRunFrames) {
         return kFloorRiseQ15;
     }
-    return shr16(kMax16, std::max(11 - record->runCount / kDoublingFrames, 6));
+    return shr16(kMax16, std::max(kSlowestRiseBits - record->runCount / kDoublingFrames, kFastestRiseBits));
 }
 
 void AecVadGetFrmDb(AecVadRecord* record, int16_t level_db, int16_t floor_rise_q15, int16_t peak_fall_q15)
 {
-    if (level_db - record->floorDb > kFloorPlay) {
+    if (level_db - record->floorDb > kFloorPlayDbQ8) {
         move_by_share(record->floorDb, level_db, floor_rise_q15);
     } else if (level_db < record->floorDb) {
         move_by_share(record->floorDb, level_db, kFloorFallQ15);
     }
     if (level_db > record->peakDb) {
         move_by_share(record->peakDb, level_db, kPeakRiseQ15);
-    } else if (record->peakDb - level_db > kPeakPlay) {
+    } else if (record->peakDb - level_db > kPeakPlayDbQ8) {
         move_by_share(record->peakDb, level_db, peak_fall_q15);
     }
 }

@@ -2,6 +2,7 @@
 // quiet frames keep their detail.
 #include "algo/common/alias.h"
 #include "algo/common/fft/fft.h"
+#include "algo/common/fixed/fixed.h"
 #include "algo/common/fixed/fixmath.h"
 
 using namespace fix;
@@ -36,19 +37,7 @@ int16_t AudioCommonFftNorm(const int32_t* x, int32_t n)
 
 void AudioFftVecShift32x32(int32_t* dst, const int32_t* src, int32_t shift_left, int32_t n)
 {
-    if (shift_left <= 0) {
-        const int32_t right = std::min(-std::max(shift_left, -31), 31);
-        for (int32_t i = 0; i < n; ++i) {
-            dst[i] = src[i] >> right;
-        }
-        return;
-    }
-    const int32_t left = std::min(shift_left, 31);
-    for (int32_t i = 0; i < n; ++i) {
-        const int32_t x = src[i];
-        const auto shifted = static_cast<int32_t>(static_cast<uint32_t>(x) << left);
-        dst[i] = shifted >> left == x ? shifted : (x >> 31) ^ kMax32;
-    }
+    AudioCommonShr32Vec(src, n, neg16(sat16(shift_left)), dst);
 }
 
 int32_t AudioCommonFft(int16_t n, int32_t* in, int32_t* out, int32_t* work)

@@ -9,12 +9,6 @@ namespace fix {
 
 constexpr int32_t kBlockValues = 64;  // the most that one call takes
 
-// mul_round_q31 without the test for overflow that keeps a loop scalar.
-constexpr int32_t scale_round_q31(int32_t x, int32_t factor_q31)
-{
-    return static_cast<int32_t>(std::min<int64_t>((int64_t{x} * factor_q31 + (1 << 30)) >> 31, kMax32));
-}
-
 // make_recip's value and shift, for divisors that are not negative.
 struct Recips {
     uint32_t value_q30[kBlockValues];

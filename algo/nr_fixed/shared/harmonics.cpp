@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "algo/common/fft/fft.h"
-#include "algo/common/fixed/fixblocks.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/common/harmonic_tables.h"
@@ -142,7 +141,7 @@ int weigh_evidence(const int32_t* likelihood_q31, int32_t* history_q31)
     int32_t best = 0;
     const int winner = AudioCommonMaxId32Vec(history_q31, 0, kPeriods - 1, &best);
     for (int k = 0; k < kHarmonicsHistoryWords; ++k) {
-        history_q31[k] = scale_round_q31(history_q31[k], kLoserKeepQ31);
+        history_q31[k] = mul_round_q31(history_q31[k], kLoserKeepQ31);
     }
     history_q31[winner] = best;
     return winner;

@@ -289,7 +289,7 @@ void TMNR_SecMicEcKlmProc(AudioTmnrState* state, int32_t* reference, int32_t* fa
     const TmnrFilter& filter = state->perBin.echoFilter;
     const int32_t* const source = far_end;
     AudioCommonFiltering(reference, &source, filter.tapsQ28, w.error, 1, bins);
-    AudioCommonFilterKalman(filter.tapsQ28, filter.uncertaintyQ31, filter.errorPower, 1, &source, w.error, w.factorQ31,
+    AudioCommonFilterKalman(filter.tapsQ28, filter.uncertaintyQ31, filter.errorPower, 1, &source, w.error, nullptr,
                             w.adapt, kWhereFlagged, bins);
     for (int k = 0; k < bins; ++k) {
         const Bin filtered = Bin::of(w.error, k);
