@@ -73,7 +73,7 @@ void find_allowed(AudioMmhesState& state, Work& work)
         const int32_t now = scale_round_q15(
             Zelvo_ANR_vecMeanSegment(work.left, first, first + kSegmentBins, q15(1.0 / kSegmentBins)), kMax16);
         int32_t& mean = state.gains.segmentMeans[s];
-        mean = state.frames <= 2 ? now : follow_q15(mean, now, kMeanKeepQ15);
+        mean = state.frames <= 2 ? now : per_bin::smoothed(mean, now, kMeanKeepQ15);
         std::fill_n(work.allowed + first, s + 1 < segments ? kSegmentBins : state.bins - first,
                     sat32(shr_round64(int64_t{mean} * kMostOverMeanQ13, 13)));
     }

@@ -13,6 +13,7 @@
 #include "algo/fixed_frame/idioms.h"
 #include "algo/multimic_fixed/bins.h"
 #include "algo/multimic_fixed/headset/mmhes.h"
+#include "algo/nr_fixed/shared/bin_math.h"
 #include "algo/nr_fixed/shared/gain_stage.h"
 #include "algo/nr_fixed/shared/harmonics.h"
 #include "algo/nr_fixed/shared/steered_high_band.h"
@@ -269,20 +270,12 @@ struct AudioMmhesState {
 namespace mmhes {
 
 using namespace multimic_fixed;
+using per_bin::times_share;
 
-// These three are for factors from 0 to below 1.0, which need no clamp: loops become vector code.
-constexpr int32_t times_q31(int32_t x, int32_t factor_q31)
-{
-    return static_cast<int32_t>((int64_t{x} * factor_q31 + (1 << 30)) >> 31);
-}
-// fresh + keep * (old - fresh), for two values that are not negative
+// As per_bin::smoothed, with a weight in Q31. It rounds once, where blend_q31 rounds each of two products.
 constexpr int32_t follow_q31(int32_t old, int32_t fresh, int32_t keep_q31)
 {
-    return fresh + times_q31(old - fresh, keep_q31);
-}
-constexpr int32_t follow_q15(int32_t old, int32_t fresh, int32_t keep_q15)
-{
-    return fresh + static_cast<int32_t>((int64_t{old - fresh} * keep_q15 + (1 << 14)) >> 15);
+    return fresh + times_share(old - fresh, keep_q31);
 }
 
 // A stage's own temporaries.

@@ -101,9 +101,9 @@ constexpr int kLoudAfterFrames = 400;
 constexpr int kNormalAfterQuietFrames = 400;
 constexpr int kNormalAfterLoudFrames = 600;
 
-void follow_level(int32_t& level_db_q16, int16_t frame_db_q8, int32_t follow_q31)
+void follow_level(int32_t& level_db_q16, int16_t frame_db_q8, int32_t share_q31)
 {
-    level_db_q16 += times_q31(frame_db_q8 * 256 + kLevelOffsetDbQ16 - level_db_q16, follow_q31);
+    level_db_q16 += times_share(frame_db_q8 * 256 + kLevelOffsetDbQ16 - level_db_q16, share_q31);
 }
 
 void track_levels(MmhesModes& modes, MmhesVoice& voice)

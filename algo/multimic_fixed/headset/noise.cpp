@@ -54,7 +54,7 @@ void begin(MmhesEstimator& e, const int32_t* magnitude, const int16_t* harmonics
 void start_up(MmhesEstimator& e, const int32_t* magnitude, int bins, int32_t keep_q31)
 {
     for (int k = 0; k < bins; ++k) {
-        e.noise[k] = e.smoothed[k] = follow_q31(e.smoothed[k], times_q31(magnitude[k], kStartShareQ31), keep_q31);
+        e.noise[k] = e.smoothed[k] = follow_q31(e.smoothed[k], times_share(magnitude[k], kStartShareQ31), keep_q31);
         e.slowNoise[k] = follow_q31(e.slowNoise[k], magnitude[k], kStartSlowKeepQ31);
     }
 }
@@ -92,7 +92,7 @@ void find_presence(AudioMmhesState& state, const int32_t* magnitude, Work& work)
     AudioCommonVecSqrti32(root_q15, 0, 9, bins, root_q15);
     for (int k = 0; k < bins; ++k) {
         const int16_t now_q15 = sat16(kMappingTopQ15 - root_q15[k]);
-        e.presenceQ15[k] = static_cast<int16_t>(follow_q15(e.presenceQ15[k], now_q15, kPresenceKeepQ15));
+        e.presenceQ15[k] = static_cast<int16_t>(per_bin::smoothed(e.presenceQ15[k], now_q15, kPresenceKeepQ15));
         // Speech that never ends is a noise that has risen.
         work.presenceQ15[k] = e.presenceQ15[k] > kStuckPresenceQ15 ? std::min(now_q15, kStuckPresenceQ15) : now_q15;
     }
@@ -113,9 +113,9 @@ void follow(AudioMmhesState& state, const int32_t* magnitude, const int16_t* har
         // The flags of the upper half are only the pitch's multiples, untested.
         const bool frozen = all_frozen | ((k < bins / 2) & (harmonics[k] != 0));
         const int32_t keep_q15 = frozen ? kMax16 : keep_by_presence_q15(kSpeechlessKeepQ15, presence_q15[k]);
-        e.smoothed[k] = follow_q15(e.smoothed[k], magnitude[k], keep_q15);
-        e.slowNoise[k] =
-            follow_q15(e.slowNoise[k], magnitude[k], keep_by_presence_q15(kSpeechlessSlowKeepQ15, presence_q15[k]));
+        e.smoothed[k] = per_bin::smoothed(e.smoothed[k], magnitude[k], keep_q15);
+        e.slowNoise[k] = per_bin::smoothed(e.slowNoise[k], magnitude[k],
+                                           keep_by_presence_q15(kSpeechlessSlowKeepQ15, presence_q15[k]));
     }
 }
 
@@ -123,7 +123,7 @@ void hold_up_after_change(AudioMmhesState& state)
 {
     int32_t* const smoothed = state.estimator.smoothed;
     for (int k = 0; k < state.bins; ++k) {
-        smoothed[k] = std::max(smoothed[k], times_q31(state.choice.noiseAtChange[k], kHandoverShareQ31));
+        smoothed[k] = std::max(smoothed[k], times_share(state.choice.noiseAtChange[k], kHandoverShareQ31));
     }
 }
 

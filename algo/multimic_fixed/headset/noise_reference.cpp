@@ -61,8 +61,8 @@ void suppress_leak(AudioMmhesState& state, const int32_t* main, const int32_t* s
     for (int k = 0; k < bins; ++k) {
         const int32_t* const heard = second + 2 * k;
         int32_t* const bin = reference + 2 * k;
-        bin[0] = times_q31(bin[0], kept_q31[k]);
-        bin[1] = times_q31(bin[1], kept_q31[k]);
+        bin[0] = times_share(bin[0], kept_q31[k]);
+        bin[1] = times_share(bin[1], kept_q31[k]);
         if (larger_part(bin) > int64_t{kMostReferenceOverSecond} * larger_part(heard)) {
             std::copy_n(heard, 2, bin);
         }
@@ -88,8 +88,8 @@ void cancel(AudioMmhesState& state, const int32_t* main, const int32_t* referenc
             std::copy_n(main + 2 * k, 2, bin);
         }
         if (harmonics[k] == 0) {  // as if the new taps had been used already
-            bin[0] = times_q31(bin[0], kept_q31[k]);
-            bin[1] = times_q31(bin[1], kept_q31[k]);
+            bin[0] = times_share(bin[0], kept_q31[k]);
+            bin[1] = times_share(bin[1], kept_q31[k]);
         } else {
             r.leak.uncertaintyQ31[k] = static_cast<uint32_t>(state.settings.uncertaintyQ31);
         }
@@ -155,14 +155,14 @@ void AudioMmhesZSpecCompensation(AudioMmhesState* state, const int16_t* harmonic
     for (int k = 0; k < bins; ++k) {
         const bool harmonic = harmonics[k] == 1;
         const int32_t under_harmonic =
-            std::min(times_q31(main_magnitude[k], kHarmonicNoiseShareQ31), add32(noise[k], noise[k]));
+            std::min(times_share(main_magnitude[k], kHarmonicNoiseShareQ31), add32(noise[k], noise[k]));
         r.mainNoise[k] = follow_or_drop(r.mainNoise[k], harmonic ? under_harmonic : main_magnitude[k],
                                         harmonic ? kHarmonicMainKeepQ31 : kMainKeepQ31);
     }
     int32_t* const weighted = work;
     for (int k = 0; k < bins; ++k) {
         r.magnitude[k] = follow_q31(r.magnitude[k], reference_magnitude[k], kReferenceKeepQ31);
-        weighted[k] = times_q31(r.magnitude[k], kReferenceWeightQ31);
+        weighted[k] = times_share(r.magnitude[k], kReferenceWeightQ31);
     }
     int32_t* const ratio_q25 = work + bins;
     AudioCommonVecvec2iLdivideQ(r.mainNoise, weighted, 25, bins, ratio_q25);
@@ -191,13 +191,14 @@ void AudioMmhesBias(AudioMmhesState* state, const int32_t* cancelled_magnitude, 
         const int32_t by_gain_q15 = scale_q(estimator_gain_q15[k] - kSpeechlessGainQ15, kSpeechPerGainQ28, 28);
         speech_q15[k] = harmonics[k] == 1 ? kMax16 : sat16(std::max(by_gain_q15, 0));
         const int32_t keep_q15 = speech_q15[k] > kSureSpeechQ15 ? kMax16 : kLevelKeepQ15;
-        r.leftNoise[k] = follow_q15(r.leftNoise[k], cancelled_magnitude[k], keep_q15);
-        r.scaledMagnitude[k] = follow_q15(r.scaledMagnitude[k], reference_magnitude[k], keep_q15);
+        r.leftNoise[k] = per_bin::smoothed(r.leftNoise[k], cancelled_magnitude[k], keep_q15);
+        r.scaledMagnitude[k] = per_bin::smoothed(r.scaledMagnitude[k], reference_magnitude[k], keep_q15);
     }
     AudioCommonVecvec2sLdivideQ(r.leftNoise, r.scaledMagnitude, 13, bins, ratio_q13);
     for (int k = 0; k < bins; ++k) {
         const int32_t keep_q15 = kBiasKeepQ15 + ((kOneQ15 - kBiasKeepQ15) * speech_q15[k] >> 15);
-        r.biasQ13[k] = static_cast<int16_t>(follow_q15(r.biasQ13[k], std::min(ratio_q13[k], kMostBiasQ13), keep_q15));
+        r.biasQ13[k] =
+            static_cast<int16_t>(per_bin::smoothed(r.biasQ13[k], std::min(ratio_q13[k], kMostBiasQ13), keep_q15));
         state->gains.noise[k] = std::max(scale_q(reference_magnitude[k], r.biasQ13[k], 13), state->estimator.noise[k]);
     }
 }

@@ -165,7 +165,7 @@ void AudioMmhesTraceNoise(AudioMmhesState* state, const int32_t* main_magnitude,
         floor = scale_q(floor, ZELVO_MMHES_WNR_RAMP[k], 14);
         if (level < floor) {  // it ends a little below the level
             const int32_t lack = level - floor;
-            floor = add32(lack, times_q31(sub32(floor, lack), kUndershootKeepQ31));
+            floor = add32(lack, times_share(sub32(floor, lack), kUndershootKeepQ31));
         }
         wind.floor[k] = std::max(starting ? level : floor, kLeastFloor);
     }

@@ -214,7 +214,7 @@ void AudioMmhesWnrPro(AudioMmhesState* state, AudioCommonState* /*common*/, int3
 
     for (int k = 0; k < kMmhesWindSmoothedBins; ++k) {
         wind.slowCoherenceQ15[k] =
-            static_cast<int16_t>(follow_q15(wind.slowCoherenceQ15[k], wind.coherenceQ15[k], kCoherenceKeepQ15));
+            static_cast<int16_t>(per_bin::smoothed(wind.slowCoherenceQ15[k], wind.coherenceQ15[k], kCoherenceKeepQ15));
     }
     if (wind.incoherent) {
         repair_main(frame);

@@ -1,7 +1,7 @@
 // The noise reducer for the upper half of a 32 kHz spectrum: bins 256...512, 8 to
 // 16 kHz, as eight bands of 32 bins and the last bin alone. It is ANR's rule in small.
 // Every low-band reducer keeps an AnrHighBandState and an AnrSplitterState, both all 0
-// at the start, writes the owner's words, and calls for each frame:
+// at the start, writes the owner's words, and calls for each frame (all but ANR through steered_high_band.h):
 //
 //   zelvo_anr_CalcNoisyPow                  band_rules.h
 //   Zelvo_ANR_HighBinToBand                 with the exponent that this returned

@@ -32,7 +32,7 @@ void write_owner_words(AnrHighBandState& band, const HighBandSteering& steering)
 // Returns 1 for a frame of noise.
 int32_t listen(AnrHighBandState& band, AnrSplitterState& splitter, int16_t* samples, const HighBandSteering& steering)
 {
-    int32_t energies[4];
+    int32_t energies[anr::kOctaves];
     int16_t work[kAnrSplitWorkSamples];
     zelvo_ANR_HmPreProcess(&splitter, samples, energies, work, kAnrSplitHighBand, kCommonBandFrame);
     const int32_t noise_frame = Zelvo_ANR_VAD1_Frame_HighBand(&band, energies, 0, steering.frames, /*follow_loud=*/1);
@@ -50,7 +50,7 @@ HighBandGains find_high_band_gains(AnrHighBandState& band, AnrSplitterState& spl
 {
     write_owner_words(band, steering);
     const int16_t power_exponent = zelvo_anr_CalcNoisyPow(main.spectrum + kHighBandFirstWord, work, kHighBandBins,
-                                                          sat16(2 * main.exponent + 12), nullptr);
+                                                          anr::power_exponent_of(main.exponent), nullptr);
     Zelvo_ANR_HighBinToBand(work, &band, power_exponent, 0, nullptr);
     const int32_t noise_frame = listen(band, splitter, main.highBand, steering);
     const AnrHighBandNoiseParams params = high_band_default_params(band);

@@ -73,8 +73,8 @@ void estimate_presence(AudioTmnrState& state, const int32_t* magnitudes, Presenc
     const TmnrSettings& settings = state.settings;
     int32_t* const ratio_q15 = work.words;
     AudioCommonVecvec2iLdivideQ(magnitudes, state.perBin.slowNoise, 15, bins, ratio_q15);
-    const int32_t share_q31 = settings.presenceShareQ31;
-    const int32_t largest_q15 = kLargestExponentQ15 - settings.presenceLogRestQ15;
+    const int32_t share_q31 = settings.presence.shareQ31;
+    const int32_t largest_q15 = kLargestExponentQ15 - settings.presence.logRestQ15;
     for (int k = 0; k < bins; ++k) {
         const int32_t exponent_q15 = times_share(squared_q15(ratio_q15[k]), share_q31);
         work.exponentQ16[k] = 2 * std::min(exponent_q15, largest_q15);

@@ -65,12 +65,6 @@ Beam beam_of(const TmnrTuning& tuning)
             tuning.beamNarrowing * kFifteenthQ15};
 }
 
-int32_t presence_share_q31(int snr_db)
-{
-    const int32_t snr_q15 = AudioCommonLexp10i(snr_db * q15(0.1));
-    return AudioCommonLdivideQ(snr_q15, snr_q15 + qn(1, 15), 31);
-}
-
 }  // namespace
 
 TmnrTuning tmnr_unpack_params(const AudioTmnrParams& params)
@@ -92,7 +86,6 @@ AudioTmnrParams tmnr_pack_params(const TmnrTuning& tuning)
 TmnrSettings tmnr_settings_of(const TmnrTuning& t)
 {
     const Beam beam = beam_of(t);
-    const int32_t share_q31 = presence_share_q31(15 + t.presenceSnrStep);
     return {
         .features = t.features,
         .micDistanceMm = sat16(2 * t.halfMicDistanceMm),
@@ -102,8 +95,7 @@ TmnrSettings tmnr_settings_of(const TmnrTuning& t)
         .harmonicFactorQ8 = sat16(362 + 4 * t.harmonicFactorStep),
         .frameGainTargetQ15 = sat16(10000 + 1638 * t.frameGainTargetStep),
         .harmonicThresholdQ15 = sat16(14746 + 164 * t.harmonicThresholdStep),
-        .presenceShareQ31 = share_q31,
-        .presenceLogRestQ15 = AudioCommonLog((kMax32 - share_q31) >> 16),
+        .presence = presence_prior(15 + t.presenceSnrStep),
         .pitchPeakQ16 = sat16(11796 + 328 * t.pitchKeepingStep),
         .noiseKeepQ15 = sat16(21299 + 328 * t.noiseKeepStep),
         .biasKeepQ15 = sat16(29491 + 256 * t.biasKeepStep),

@@ -14,7 +14,8 @@
 #include "algo/fixed_frame/idioms.h"
 #include "algo/nr_fixed/shared/gain_stage.h"
 #include "algo/nr_fixed/shared/harmonics.h"
-#include "algo/nr_fixed/shared/high_band.h"
+#include "algo/nr_fixed/shared/steered_high_band.h"
+#include "algo/nr_fixed/shared/voicing.h"
 #include "algo/nr_fixed/shared/wind_regions.h"
 #include "algo/nr_fixed/two_mic/tmnr.h"
 
@@ -52,8 +53,7 @@ struct TmnrSettings {
     int16_t harmonicFactorQ8;
     int16_t frameGainTargetQ15;
     int16_t harmonicThresholdQ15;
-    int32_t presenceShareQ31;    // l = SNR / (1 + SNR)
-    int32_t presenceLogRestQ15;  // ln(1 - l)
+    PresencePrior presence;
     int16_t pitchPeakQ16;
     int16_t noiseKeepQ15;
     int16_t biasKeepQ15;
@@ -250,9 +250,7 @@ struct TmnrFriction {
 struct TmnrUpperBand {
     AnrHighBandState band;
     AnrSplitterState splitter;
-    int16_t voicedRing[16];
-    int16_t voicedIndex;
-    int16_t voicedCount;  // among the last 8 frames
+    VoicedRing voicing;
     int32_t allowedLevel;
     int64_t lowBandEnergy;  // of 5...6 kHz
 };

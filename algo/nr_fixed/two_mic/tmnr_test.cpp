@@ -59,8 +59,8 @@ TEST(TmnrParams, EveryBitFieldIsDecodedAndTheBlockComesBackAsItWent)
         EXPECT_EQ(pair.first, pair.second) << &pair - decoded;
     }
     const double snr = std::pow(10, 0.7);
-    EXPECT_NEAR(s.presenceShareQ31 / 0x1p31, snr / (1 + snr), 0.002);
-    EXPECT_NEAR(s.presenceLogRestQ15 / 32768.0, -std::log(1 + snr), 0.01);
+    EXPECT_NEAR(s.presence.shareQ31 / 0x1p31, snr / (1 + snr), 0.002);
+    EXPECT_NEAR(s.presence.logRestQ15 / 32768.0, -std::log(1 + snr), 0.01);
     EXPECT_NEAR(s.quietLevel, std::pow(10, 72 / 20.0) * 256, 10000);
 
     tmnr_set_scene_tuning(&tmnr.state(), {1, 2, 3});
