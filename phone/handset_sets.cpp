@@ -169,10 +169,10 @@ TmnrTuning two_mic_reducer()
     tmnr.features =
         kTmnrReferenceEchoFilter | kTmnrFullReference | kTmnrEnhanceHarmonics | kTmnrFrameGain | kTmnrFriction;
     tmnr.gainFloorDb = 26;  // steady noise ends here, and with it the comfort noise
-    // Filter 1 learns slowly, and only on a sure pitch whose harmonics stand far out: else other voices and the
+    // Filter 1 learns slowly, and only on a sure pitch whose harmonics stand out: else other voices and the
     // echo teach it. Slower still takes more babble, but what it has learnt wrongly then harms the talker for longer.
     tmnr.harmonicThresholdStep = 15;
-    tmnr.harmonicFactorStep = 100;
+    tmnr.harmonicFactorStep = 50;  // at 100 there is 1 dB less babble, but the talker loses as a noisy call goes on
     tmnr.uncertaintyResetStep = 2;
     // In a room below -65 dBFS there is nothing to gain by that risk: the talker passes unchanged.
     tmnr.quietLevelStep = 15;
