@@ -11,6 +11,10 @@ namespace {
 // Both ends can talk at once: it takes the a-priori errors, and suppresses little
 // where the output no longer resembles the echo. The first stage is short and quick,
 // the second long and steady.
+//
+// Nothing tells the filters that the loudspeaker was moved. They follow as fast as their
+// covariance floor over the square of their stage's gain lets them, and by just as much
+// the near talker pulls them away in double talk.
 AudioVqeAecParams echo_canceller()
 {
     return {
@@ -22,26 +26,28 @@ AudioVqeAecParams echo_canceller()
         .refDelayMs = 0,
         .klmFactorFloorLoPct = {100, 50},  // the quick stage's doubts shall not turn the talker down
         .klmFactorFloorHiPct = {50, 50},
-        .klmCovFloorLo = {30, 3},  // low, so that the near talker doesn't pull the filters away
+        // Three times as much in the first stage: 2 dB less echo after a move, for 0.008 of STOI.
+        .klmCovFloorLo = {600, 3},
         .klmCovFloorHi = {1, 1},
-        .klmSplitHz = 5000,
-        // A higher gain makes a stage steadier in double talk, and slower: with 300 in
-        // the first, a moved loudspeaker is heard for 4 s instead of 2.3.
-        .stageGainPct = {160, 2200},
+        .klmSplitHz = 8000,  // no split: above it the post filter is far harder, on the talker too
+        // With 7000 the second stage is too slow for an echo that comes 120 ms late.
+        .stageGainPct = {160, 3000},
         .dualOutput = {0, 0},  // the a-posteriori error lacks a part of the near talker
-        .nlmsParts = {14, 0},  // a second NLMS filter costs time and gains nothing
-        .klmParts = {4, 24},   // the direct sound first, then 0.4 s of the room
+        .nlmsParts = {13, 0},  // a second NLMS filter costs time and gains nothing
+        // The quick stage must reach a late echo too, or it only disturbs the steady one,
+        // which holds 0.4 s of the room.
+        .klmParts = {10, 24},
         .nlmsRef = {0, 0},
         .klmRef = {0, 0},
         .echoThrDb = 40,  // any audible far end
         .reverbMinLen = 7,
         .noiseBandLoHz = 100,
         .noiseBandHiHz = 180,
-        .gateDb = 20,
+        .gateDb = 30,
         .pfSwitch = 1,
         .erlCoefA = 5,
         .erlCoefB = 5,
-        .erlCoefC = 2,  // 30 takes 10 dB more echo out, and chops the near talker
+        .erlCoefC = 1,  // 2 takes some 2 dB more echo out, for 0.005 of STOI; 50 chops the near talker
         .partsPerRef = 12,
         .cepScaleTenths = 20,
         .resCoef = 10,  // low: a talker in noise is easily taken for neither
@@ -56,40 +62,43 @@ AudioVqeAecParams echo_canceller()
 AudioVqeAecParams earpiece_echo_canceller(int32_t rate)
 {
     AudioVqeAecParams params = echo_canceller();
-    params.stageGainPct[0] = 300;
-    params.stageGainPct[1] = 3000;
+    params.stageGainPct[0] = 800;
+    params.stageGainPct[1] = 6000;
+    params.klmCovFloorLo[0] = 30;
     params.nlmsParts[0] = 12;
     params.klmParts[0] = 3;
     params.klmParts[1] = 16;
     params.klmFactorFloorLoPct[0] = 50;  // the quick stage may turn the echo down too
-    params.klmSplitHz = 4000;
+    params.gateDb = 20;
     params.resCoef = 50;
-    params.erlCoefC = 30;  // 5 to 14 dB less echo
+    params.erlCoefC = 30;  // 10 to 20 dB less echo than with 1, for 0.01 of STOI
     if (rate == 48000) {
         // With 10 ms frames, all above 1750 Hz is turned down by as much as 4 to 8 kHz were.
         // Hard suppression up there would muffle the near talker in double talk.
-        params.klmSplitHz = 8000;
-        params.erlCoefC = 15;
+        params.erlCoefC = 8;
     }
     return params;
 }
 
 // ---- Noise ----
 
-// The reducer at 16 kHz: takes 9 to 16 dB of noise out, voices too, and leaves the talker
+// The reducer at 16 kHz: takes 7 to 18 dB of noise out, voices too, and leaves the talker
 // as well understood as before. At 48 kHz it reaches only a faint hiss.
-PmwfParams wiener_nr(int16_t microphones)
+PmwfParams wiener_nr(int16_t microphones, int32_t frame_ms)
 {
     PmwfParams params{};
-    params.gainFloorQ15 = 3000;         // -21 dB
-    params.priorSnrFloorQ15 = 1600;     // -13 dB: keeps weak speech above the gain floor
+    params.gainFloorQ15 = 2000;  // -24 dB
+    // Keeps weak speech above the gain floor. One microphone tells it from noise less surely.
+    params.priorSnrFloorQ15 = microphones == 2 ? 1800 : 4000;
     params.harmonicRatioPercent = 100;  // every harmonic that stands out at all is kept sharp
-    params.presenceFrameThreshold = 5;  // low, so that the filter doesn't learn soft speech as noise
-    params.presenceTraceThreshold = 30;
-    params.speechSnrDb = 3;           // likewise for the noise estimate
-    params.snrSmoothing = 9500;       // slow: 1 dB more noise goes
-    params.presenceSmoothing = 9000;  // slow: kinder to soft speech
-    params.noiseSmoothing = 9950;     // 200 frames: faster estimates eat into the voice
+    params.presenceFrameThreshold = 3;  // low, so that the filter doesn't learn soft speech as noise
+    params.presenceTraceThreshold = 60;
+    params.speechSnrDb = 2;                              // likewise for the noise estimate
+    params.snrSmoothing = frame_ms == 16 ? 9400 : 9600;  // 0.25 s: faster lets more voices through
+    params.presenceSmoothing = 9900;                     // slow: kinder to soft speech
+    // 1 s. Whatever sounds in the first half second is taken for noise: with 3 s, a talker
+    // who begins at once is harmed twice as much in the quarter minute that follows.
+    params.noiseSmoothing = frame_ms == 16 ? 9850 : 9900;
     params.holdSmoothing = 9990;
     params.micsUsed = microphones;
     return params;
@@ -129,11 +138,12 @@ VqeFmpParams comfort_noise()
 // Talkers from -36 to -21 dBFS leave between -26 and -20. The stored gain stays at 0: it
 // can only fall, so one bang would turn the rest of the call down. The extra gain lifts a
 // soft talker, and the target holds a loud one.
+// The pauses get the whole extra gain, with their echo and noise.
 VqeAgcParams agc()
 {
     VqeAgcParams params{};
     params.targetQuarterDb = -9 * 4;  // peaks stand some 12 dB above the speech's level
-    params.lowLevelDb = -14;          // between the two the voice keeps its own dynamics
+    params.lowLevelDb = -12;          // high: the more the voice gets, the less the pauses stand out
     params.extraGainQuarterDb = 12 * 4;
     params.speechThresholdDb = -60;  // the softest talker counts
     params.gainStepCentiDb = 5;      // of the stored gain: any that is accepted
@@ -142,11 +152,26 @@ VqeAgcParams agc()
     return params;
 }
 
+// Gives no extra gain until it has heard a soft talker, so it doesn't lift the echo of a
+// canceller that has only begun to learn. Later in the call it gains nothing. The price: that
+// talker's first second stays soft, and voices in the background lose 3 dB less.
+VqeAgcParams agc_that_waits_for_the_talker()
+{
+    VqeAgcParams params = agc();
+    params.speechThresholdDb = -34;  // below the softest talker's peaks, above most of what is left of an echo
+    params.slowLevelQ10 = 18;        // 57 frames: a burst of echo is too short to pass for a talker
+    params.extraGainQ10 = 36;        // quicker and more, to make up for the late start
+    params.extraGainQuarterDb = 13 * 4;
+    params.lowLevelDb = -11;
+    return params;
+}
+
 // The far end's own phone has evened its level, and its noise is heard in every pause:
 // less gain, more slowly.
 VqeAgcParams downlink_agc(int32_t frame_ms)
 {
     VqeAgcParams params = agc();
+    params.lowLevelDb = -14;  // between it and the target the voice keeps its own dynamics
     params.extraGainQuarterDb = 10 * 4;
     params.slowLevelQ10 = frame_ms == 16 ? 20 : 12;  // 0.8 s
     params.extraGainQ10 = frame_ms == 16 ? 6 : 4;    // 2.6 s
@@ -231,19 +256,22 @@ ParamBlob call(int32_t rate, int32_t frame_ms)
     const UplinkEnable reducer = rate == 48000 ? kUpMultimicNr : kUpWienerNr;
     set.uplinkEnable = static_cast<uint16_t>(kUpEchoCanceller | reducer | kUpEq | kUpAgc | kUpDrc | kUpLimiter);
     set.aec = echo_canceller();
-    set.wienerNr = wiener_nr(1);
+    set.wienerNr = wiener_nr(1, frame_ms);
     set.multimicNr = multimic_nr(1);
     set.comfortNoise = comfort_noise();
     set.eq = low_cut();
     set.agc = agc();
     set.drc = soft_knee_and_expander();
+    if (rate == 48000) {
+        set.drc.preGainQuarterDb = 1;  // what the reducer takes from the voice
+    }
     set.limiter = limiter();
 
     set.downlinkEnable[0] = kDownEq | kDownAgc | kDownDrc | kDownLimiter;
     if (rate != 48000) {
         set.downlinkEnable[0] |= kDownWienerNr;  // the downlink has no other
     }
-    set.downlinkWienerNr = wiener_nr(1);
+    set.downlinkWienerNr = wiener_nr(1, frame_ms);
     set.downlink[0].eq = low_cut();
     set.downlink[0].agc = downlink_agc(frame_ms);
     set.downlink[0].drc = soft_knee_and_expander();
@@ -254,7 +282,7 @@ ParamBlob call(int32_t rate, int32_t frame_ms)
 void use_two_microphones(ParamBlob& set)
 {
     set.micInputs = set.micsUsed = set.aecChannels = 2;
-    set.wienerNr = wiener_nr(2);
+    set.wienerNr = wiener_nr(2, set.frameMs);
     set.multimicNr = multimic_nr(2);
 }
 
@@ -267,14 +295,15 @@ ParamBlob headset(int32_t rate)
 {
     ParamBlob set = call(rate, 10);
     set.aec = earpiece_echo_canceller(rate);
-    set.multimicNr.gainMapDepthDb = 20;  // the mouth is near: a deeper cut doesn't harm the voice
+    set.multimicNr.gainMapDepthDb = 18;  // the mouth is near: a deeper cut hardly harms the voice
     // Levels differ less at the mouth than across a table. A fixed 3 dB behind the AGC has a
     // soft talker there from the first word; the AGC's levels count with it.
     set.drc.preGainQuarterDb = 3 * 4;
     set.agc.targetQuarterDb = -13 * 4;
-    set.agc.lowLevelDb = -15;
+    set.agc.lowLevelDb = -14;
     set.agc.extraGainQuarterDb = 6 * 4;
-    set.agc.slowLevelQ10 = 30;  // 0.3 s, as with long frames
+    set.agc.speechThresholdDb = -34;  // what is left of echo and steady noise doesn't call for gain
+    set.agc.slowLevelQ10 = 20;        // 0.5 s
     return set;
 }
 
@@ -284,6 +313,15 @@ ParamBlob loudspeaker(int32_t rate)
     use_two_microphones(set);
     set.uplinkEnable |= kUpMicManagement;
     set.micManagement = microphone_watch();
+    if (rate == 48000) {
+        // This reducer leaves more of the echo, and too much of other voices for an AGC that waits.
+        set.aec.erlCoefC = 2;
+        set.aec.klmSplitHz = 5000;       // harder on the echo above it: 1 dB
+        set.aec.klmCovFloorLo[0] = 400;  // steadier, to spare the near talker in return
+    } else {
+        set.agc = agc_that_waits_for_the_talker();
+        set.wienerNr.presenceSmoothing = 9800;  // learns changing noise sooner: 3 dB, to pay that AGC's price
+    }
     return set;
 }
 
@@ -294,7 +332,7 @@ ParamBlob loudspeaker_with_faulty_microphone(int32_t rate)
     set.micsUsed = set.aecChannels = 1;
     set.micMapOn = 1;
     set.micMap = 0x01;
-    set.wienerNr = wiener_nr(1);
+    set.wienerNr = wiener_nr(1, set.frameMs);
     set.multimicNr = multimic_nr(1);
     return set;
 }
@@ -309,14 +347,19 @@ ParamBlob loudspeaker_raw(int32_t rate)
 // host, referenceMode 2 takes out 5 dB more echo and costs the near talker 2 dB of clarity
 // in double talk. The neural residual-echo suppressor is off: without trained weights it
 // changes nothing, takes time, and gets the set refused when its file is missing.
-// At 48 kHz a deeper gainMapDepthDb takes the echo down with the road, and harms the voice.
 ParamBlob car_kit(int32_t rate)
 {
     ParamBlob set = call(rate, 16);
     use_two_microphones(set);
     set.carMode = 1;
     set.refInputs = set.refsUsed = 2;
-    set.carNlpSelector = 0;  // at 48 kHz the microphones themselves would bring the echo back
+    set.carNlpSelector = 0;               // at 48 kHz the microphones themselves would bring the echo back
+    set.agc.extraGainQuarterDb = 10 * 4;  // a driver sits near: 2 dB less road and echo in the pauses
+    // Over the road the voice is fairly clean. Lower floors spare its weak parts, and let more
+    // of the road through; a little more depth takes most of that back.
+    set.multimicNr.gainMapDepthDb = 16;
+    set.multimicNr.levelRefDb = 80;
+    set.multimicNr.snrFloorDb = set.multimicNr.mmGainFloorDb = 50;
     return set;
 }
 
