@@ -12,7 +12,7 @@ namespace {
 constexpr double analysis_value(int i)
 {
     const double x = 2.0 * i / 1023 - 0.5;
-    return 0.62 - 0.48 * (x < 0 ? -x : x) - 0.38 * constmath::cos_turn(16 * i, 8 * 1023);
+    return 0.62 - 0.48 * (x < 0 ? -x : x) - 0.38 * constmath::cos_turn(2 * i, 1023);
 }
 
 constexpr double synthesis_value_8ms(int i)

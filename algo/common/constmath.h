@@ -71,12 +71,15 @@ constexpr double atan_small(double x)
     return sum;
 }
 
-// The sine and cosine of a whole number of n-th parts of a turn; n is a multiple
-// of 8. Only angles up to an eighth of a turn go through the series, so that
-// symmetric entries of a table are exactly symmetric.
+// The sine and cosine of a whole number of n-th parts of a turn. Only angles up to
+// an eighth of a turn go through the series, so that symmetric entries of a table
+// are exactly symmetric.
 constexpr double cos_turn(int64_t k, int64_t n);
 constexpr double sin_turn(int64_t k, int64_t n)
 {
+    if (n % 4 != 0) {  // the mirrors below need a whole quarter
+        return sin_turn(4 * k, 4 * n);
+    }
     k = ((k % n) + n) % n;
     if (k > n / 2) {
         return -sin_turn(n - k, n);
@@ -98,6 +101,9 @@ constexpr double sin_turn(int64_t k, int64_t n)
 }
 constexpr double cos_turn(int64_t k, int64_t n)
 {
+    if (n % 4 != 0) {
+        return cos_turn(4 * k, 4 * n);
+    }
     k = ((k % n) + n) % n;
     if (k > n / 2) {
         return cos_turn(n - k, n);

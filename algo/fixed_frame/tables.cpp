@@ -19,7 +19,7 @@ constexpr std::array<int16_t, kLength> mirrored_sine_window(int span_tenths)
 {
     return rounded_table<int16_t, kLength>([=](int n) {
         const int from_edge = std::min(n + 1, static_cast<int>(kLength) - n);
-        return 32768 * sin_turn(40 * from_edge, 8 * span_tenths);
+        return 32768 * sin_turn(5 * from_edge, span_tenths);
     });
 }
 

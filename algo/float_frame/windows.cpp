@@ -18,7 +18,7 @@ constexpr std::array<float, 1024> analysis_window()
 {
     std::array<float, 1024> window{};
     for (int n = 1; n < 512; ++n) {
-        window[n] = static_cast<float>(0.62 - 0.48 * (0.5 - n / 1023.0) - 0.38 * constmath::cos_turn(4 * n, 4 * 1023));
+        window[n] = static_cast<float>(0.62 - 0.48 * (0.5 - n / 1023.0) - 0.38 * constmath::cos_turn(n, 1023));
         window[1023 - n] = window[n];
     }
     return window;

@@ -19,7 +19,7 @@ constexpr std::array<float, kUpsamplerTaps> half_sample_kernel()
     std::array<double, kHalf> side{};
     double sum = 0;
     for (int i = 0; i < kHalf; ++i) {
-        const double hann = 0.5 + 0.5 * constmath::cos_turn(8 * i + 4, 8 * (kUpsamplerTaps + 1));
+        const double hann = 0.5 + 0.5 * constmath::cos_turn(2 * i + 1, 2 * (kUpsamplerTaps + 1));
         side[i] = hann * (i % 2 == 0 ? 1 : -1) / (constmath::kPi * (i + 0.5));
         sum += 2 * side[i];
     }

@@ -8,7 +8,7 @@ template <size_t kLength>
 constexpr std::array<int16_t, kLength> hann_window()
 {
     return fixed_frame::rounded_table<int16_t, kLength>([](int n) {
-        const double sine = constmath::sin_turn(4 * (n + 1), 8 * (kLength + 1));
+        const double sine = constmath::sin_turn(n + 1, 2 * (kLength + 1));
         return 32768 * sine * sine;
     });
 }

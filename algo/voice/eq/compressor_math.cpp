@@ -24,7 +24,7 @@ void scale_bin(int32_t* spectrum, int bin, int32_t gain_q26)
 
 // (1 - cos(pi (m + 1) / 9)) / 2
 constexpr std::array<int32_t, kFadeBins> V_DRC_GAIN_SMOOTHING_COEFFS = fixed_frame::rounded_table<int32_t, kFadeBins>(
-    [](int m) { return (1 - constmath::cos_turn(4 * (m + 1), 72)) * (1 << 30); });
+    [](int m) { return (1 - constmath::cos_turn(m + 1, 18)) * (1 << 30); });
 
 void Zelvo_D_DRC_apply_gains(int32_t* spectrum, const int16_t* last_bins, const int32_t* gains_q26, int32_t bands,
                              int32_t fft_length)
