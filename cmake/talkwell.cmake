@@ -55,6 +55,7 @@ function(talkwell_tests name)
     add_executable(${name} ${tests})
     target_link_libraries(${name} PRIVATE
       example_phone talkwell_all phone GTest::gmock GTest::gtest GTest::gtest_main ${CMAKE_DL_LIBS})
+    add_dependencies(${name} audio_xml_parser)  # opened at run time by every test of a call
     gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 600)
   endif()
 endfunction()

@@ -24,6 +24,8 @@ constexpr int32_t kMin32 = std::numeric_limits<int32_t>::min();
 constexpr int64_t kMax64 = std::numeric_limits<int64_t>::max();
 constexpr int64_t kMin64 = std::numeric_limits<int64_t>::min();
 
+constexpr int32_t kLargestSampleDbQ15 = 2959245;  // 20 log10(32768): what a level in dB re full scale counts from
+
 // ---- Clamping ----
 
 constexpr int16_t sat16(int64_t x)

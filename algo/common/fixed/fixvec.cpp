@@ -171,9 +171,8 @@ int32_t AudioCommonCalcRms(int32_t n, const int16_t* samples)
     if (energy == 0) {
         return kSilence;
     }
-    constexpr int32_t kFullScaleDbQ15 = 2959245;  // 20 log10(32768)
     const int32_t sum_db = 2 * AudioCommon10xlog10Sq(sqrt64(energy), 0);
-    return sum_db - AudioCommon10xlog10Sq(n, 0) - kFullScaleDbQ15;
+    return sum_db - AudioCommon10xlog10Sq(n, 0) - kLargestSampleDbQ15;
 }
 
 // gain = ((1 - alpha) xi + alpha sqrt(xi^2 + (xi + 1) xi / gamma)) / (xi + 1)

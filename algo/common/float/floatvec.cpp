@@ -88,7 +88,6 @@ void AudioVqeVoiceCommonDpgaOnFft(int16_t* x, uint32_t n, int16_t gain)
 int16_t AudioVqeVoiceCommonCalcRMS(int32_t n, const int16_t* samples)
 {
     constexpr int16_t kSilenceDb = -110;
-    constexpr float kFullScaleDbQ15 = 2959245.0f;  // 20 log10(32768)
     int64_t energy = 0;
     for (int32_t k = 0; k < n; k++) {
         energy += int32_t{samples[k]} * samples[k];
@@ -98,7 +97,8 @@ int16_t AudioVqeVoiceCommonCalcRMS(int32_t n, const int16_t* samples)
     }
     const float amplitude_q15 = approx::log10(approx::root(static_cast<float>(energy))) * 32768.0f * 20.0f;
     const float count_q15 = approx::log10(static_cast<float>(n)) * 32768.0f * -10.0f;
-    return static_cast<int16_t>(fix::to_int32(amplitude_q15 + count_q15 - kFullScaleDbQ15) >> 15);
+    return static_cast<int16_t>(
+        fix::to_int32(amplitude_q15 + count_q15 - static_cast<float>(fix::kLargestSampleDbQ15)) >> 15);
 }
 
 }  // extern "C"

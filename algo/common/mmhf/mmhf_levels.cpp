@@ -17,6 +17,14 @@ constexpr int32_t kKeep99 = 0x7EB851EC;
 constexpr int32_t kKeep999 = 0x7FDF3B64;
 constexpr int32_t kKeepAll = kMax32;
 
+constexpr int kQuietFrames = 16;
+constexpr int kStartFrames = 20;
+constexpr int kLongestJumpFrames = 10;  // a jump that lasts longer pulls the upper level down to the lower
+// Since the last harmonics: a word may go on, the pause is likely, the pause is sure.
+constexpr int kInWordFrames = 10;
+constexpr int kLikelyPauseFrames = 20;
+constexpr int kSurePauseFrames = 30;
+
 int32_t smoothed(int32_t level, int32_t target, int32_t keep_q31)
 {
     return add32(mul_round_q31(keep_q31, level), mul_round_q31(kMax32 - keep_q31, target));
@@ -40,15 +48,15 @@ int16_t frame_level_db_q8(const int64_t* powers)
 }
 
 // Counts frames in which the microphone stays a decibel or more below the
-// long-term level; 16 of them in a row set the flag.
+// long-term level; enough of them in a row set the flag.
 void count_quiet(MmhfLevels& s, int32_t mic_q15)
 {
     if (mic_q15 > s.longTermDbQ15) {
         s.quietFrames = 0;
     } else if (mic_q15 > sub32(s.longTermDbQ15, kDecibelQ15)) {
         s.quietFrames = std::max<int16_t>(s.quietFrames - 1, 0);
-    } else if (++s.quietFrames >= 16) {
-        s.quietFrames = 15;
+    } else if (++s.quietFrames >= kQuietFrames) {
+        s.quietFrames = kQuietFrames - 1;
         s.quiet = 1;
     }
     if (s.hold == 1 || s.voicing[s.oldestVoicing & 15] == 1) {
@@ -62,20 +70,20 @@ void count_quiet(MmhfLevels& s, int32_t mic_q15)
 void track_range(MmhfLevels& s, int32_t frame_q15, int32_t mic_q15)
 {
     int32_t keep_lower = kKeep98, keep_upper = kKeep99;
-    const bool uncertain = s.framesSinceHarmonics < 21 || add32(frame_q15, 3 * kDecibelQ15) <= mic_q15;
+    const bool uncertain = s.framesSinceHarmonics <= kLikelyPauseFrames || add32(frame_q15, 3 * kDecibelQ15) <= mic_q15;
     if (uncertain && s.lowerDbQ15 <= std::min(frame_q15, mic_q15)) {
         keep_lower = keep_upper = s.framesSinceHarmonics > 0 ? kKeep999 : kKeepAll;
     }
-    if (s.framesSinceHarmonics <= 10 || s.frames <= 20 || s.jumpFrames != 0) {
-        keep_upper = s.framesSinceHarmonics > 30 ? keep_lower : kKeepAll;
+    if (s.framesSinceHarmonics <= kInWordFrames || s.frames <= kStartFrames || s.jumpFrames != 0) {
+        keep_upper = s.framesSinceHarmonics > kSurePauseFrames ? keep_lower : kKeepAll;
     }
 
     s.lowerDbQ15 = smoothed(s.lowerDbQ15, std::min(frame_q15, mic_q15), keep_lower);
     const int32_t upper = smoothed(s.upperDbQ15, mic_q15, keep_upper);
-    s.upperDbQ15 = s.frames >= 20 && s.jumpFrames <= 10 ? upper : s.lowerDbQ15;
+    s.upperDbQ15 = s.frames >= kStartFrames && s.jumpFrames <= kLongestJumpFrames ? upper : s.lowerDbQ15;
 
     // Until the microphone's activity is known, it sets both.
-    if (s.frames <= 19 && (s.speechFrames == 0 || s.framesSinceHarmonics >= 11)) {
+    if (s.frames < kStartFrames && (s.speechFrames == 0 || s.framesSinceHarmonics > kInWordFrames)) {
         s.lowerDbQ15 = s.upperDbQ15 = mic_q15;
     }
 }

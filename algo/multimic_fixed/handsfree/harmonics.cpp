@@ -5,6 +5,7 @@
 //   power   . /\ . /\ . .. . /\ .      A bin is flagged when it lies on a tooth and
 //   comb    _|  |_|  |_|  |_|  |_      above the background, and a neighbouring
 //   flags     11   11                  tooth has such a bin too.
+#include "algo/common/mmhf/comb.h"
 #include "algo/multimic_fixed/handsfree/bin_math.h"
 #include "algo/multimic_fixed/handsfree/stages.h"
 
@@ -112,33 +113,6 @@ void teeth_of_lag(int lag, uint8_t* teeth)
     }
 }
 
-// Whether a tooth stands alone shows at the one after it.
-void clear_lone_teeth(uint8_t* flags, const uint8_t* teeth)
-{
-    int flagged_in_a_row = 0;
-    int last_first = 0;
-    int last_end = 0;
-    for (int k = 0; k < kLowBins; ++k) {
-        if (teeth[k] == 0) {
-            continue;
-        }
-        const int first = k;
-        while (k < kLowBins && teeth[k] != 0) {
-            ++k;
-        }
-        const bool flagged = count_flags(flags, first, k) > 0;
-        if (!flagged && flagged_in_a_row == 1) {
-            std::fill(flags + last_first, flags + last_end, uint8_t{0});
-        }
-        flagged_in_a_row = flagged ? flagged_in_a_row + 1 : 0;
-        last_first = first;
-        last_end = k;
-    }
-    if (flagged_in_a_row == 1) {
-        std::fill(flags + last_first, flags + last_end, uint8_t{0});
-    }
-}
-
 // A voice is believed from its second frame on.
 void confirm_voice(HarmonicTracker& tracker, uint8_t* flags, bool unvoiced)
 {
@@ -190,7 +164,7 @@ void Zelvo_MMHF_fHarmonicsSelection_HIFI(uint8_t* flags, const Pitch* pitch, int
     for (int k = 0; k < kLowBins; ++k) {
         flags[k] = teeth[k] != 0 && noise[k] < (from_lag ? times(signal[k], kCombNoiseRatio) : signal[k]);
     }
-    clear_lone_teeth(flags, teeth);
+    clear_lone_teeth(flags, teeth, kLowBins);
 }
 
 void Zelvo_MMHF_HarmonicsTracking_HIFI(HarmonicTracker* tracker, const int32_t* spectrum, uint8_t* flags, int16_t* lag,

@@ -6,6 +6,7 @@
 //   comb    _|  |_|  |_|  |_|  |_      above the background, and a neighbouring
 //   flags     11   11                  tooth has such a bin too.
 #include "algo/common/fft/fft.h"
+#include "algo/common/mmhf/comb.h"
 #include "algo/multimic_float/reducer/bin_math.h"
 #include "algo/multimic_float/reducer/stages.h"
 
@@ -187,31 +188,9 @@ void AudioMmhfHarmonicsSelType1(uint8_t* __restrict flags, const float* lag, con
     AudioMmhfHarmonicsSelPostProc(flags, teeth);
 }
 
-// Whether a tooth stands alone shows at the one after it.
 void AudioMmhfHarmonicsSelPostProc(uint8_t* flags, const uint8_t* teeth)
 {
-    int flagged_in_a_row = 0;
-    int last_first = 0;
-    int last_end = 0;
-    for (int k = 0; k < kLowBins; ++k) {
-        if (teeth[k] == 0) {
-            continue;
-        }
-        const int first = k;
-        uint8_t flagged = 0;
-        for (; k < kLowBins && teeth[k] != 0; ++k) {
-            flagged |= flags[k];
-        }
-        if (flagged == 0 && flagged_in_a_row == 1) {
-            clear(flags, last_first, last_end);
-        }
-        flagged_in_a_row = flagged != 0 ? flagged_in_a_row + 1 : 0;
-        last_first = first;
-        last_end = k;
-    }
-    if (flagged_in_a_row == 1) {
-        clear(flags, last_first, last_end);
-    }
+    clear_lone_teeth(flags, teeth, kLowBins);
 }
 
 // A voice is believed from its second frame on.

@@ -13,7 +13,6 @@ using namespace fix;
 namespace {
 
 constexpr int32_t kOneDbQ15 = 32768;
-constexpr int32_t kFullScaleDbQ15 = 2959245;  // 20 log10(32768)
 
 constexpr uint32_t kUnmeasuredFrames = 10;
 constexpr uint32_t kRampInFrames = 200;
@@ -142,7 +141,7 @@ void Zelvo_AVE_feTrack(AudioAveState* state, const int16_t* frame)
 {
     const int32_t peak = std::max<int32_t>(Zelvo_AVE_vecFindAbsMaxINT16(frame, state->frameLen), 1);
     std::shift_left(std::begin(state->peakDbQ15), std::end(state->peakDbQ15), 1);
-    state->peakDbQ15[kAvePeakFrames - 1] = 2 * AudioCommon10log10(peak << 15) - kFullScaleDbQ15;
+    state->peakDbQ15[kAvePeakFrames - 1] = 2 * AudioCommon10log10(peak << 15) - kLargestSampleDbQ15;
 }
 
 void Zelvo_AVE_feGainCalc(AudioAveState* state, const AudioCommonSubbandRmsState* levels, int32_t voice)

@@ -30,7 +30,6 @@ constexpr int kBandWords = 64;  // 32 bins
 constexpr int kBandExponent = 6;
 constexpr int kEnergyShift = 11;
 constexpr int32_t kEnergyNormaliser = 15360;  // the bins times the window's length
-constexpr int32_t kFullScaleDbQ15 = 2959245;  // 20 log10(32768)
 constexpr int32_t kSilenceDbQ15 = db_q15(-90);
 constexpr int32_t kHighPassLossDbQ15 = db_q15(6);
 
@@ -131,7 +130,8 @@ int32_t AudioMcCalcEnergy(int32_t n, const int32_t* values)
     if (energy == 0) {
         return kSilenceDbQ15;
     }
-    return 2 * AudioCommon10xlog10Sq(sqrt64(energy), 0) - AudioCommon10xlog10Sq(kEnergyNormaliser, 0) - kFullScaleDbQ15;
+    return 2 * AudioCommon10xlog10Sq(sqrt64(energy), 0) - AudioCommon10xlog10Sq(kEnergyNormaliser, 0) -
+           kLargestSampleDbQ15;
 }
 
 int32_t AudioMcMicRubJudge(AudioMcState* state, const AudioCommonState* common, int32_t* work)

@@ -97,7 +97,7 @@ float level_db(float sum_of_squares, float factor, float count)
         return static_cast<float>(kMcSilenceDb);
     }
     return 20.0f * approx::log10(factor * approx::root(sum_of_squares)) * 32768.0f -
-           10.0f * approx::log10(count) * 32768.0f - static_cast<float>(kMcFullScaleDb);
+           10.0f * approx::log10(count) * 32768.0f - static_cast<float>(fix::kLargestSampleDbQ15);
 }
 
 float sum_of_squares(int count, const float* values)

@@ -14,7 +14,6 @@ constexpr int32_t q15_db(int32_t value)
     return value * 32768;
 }
 
-constexpr int32_t kMcFullScaleDb = 2959245;  // 20 log10(32768)
 constexpr int32_t kMcSilenceDb = q15_db(-90);
 constexpr int32_t kMcFloorDb = q15_db(-70);
 
