@@ -27,16 +27,16 @@ AudioVqeAecParams echo_canceller()
         .klmFactorFloorLoPct = {100, 50},  // the quick stage's doubts shall not turn the talker down
         .klmFactorFloorHiPct = {50, 50},
         // Three times as much in the first stage: 2 dB less echo after a move, for 0.008 of STOI.
-        .klmCovFloorLo = {600, 3},
+        .klmCovFloorLo = {400, 3},
         .klmCovFloorHi = {1, 1},
         .klmSplitHz = 8000,  // no split: above it the post filter is far harder, on the talker too
         // With 7000 the second stage is too slow for an echo that comes 120 ms late.
-        .stageGainPct = {160, 3000},
+        .stageGainPct = {160, 2200},
         .dualOutput = {0, 0},  // the a-posteriori error lacks a part of the near talker
-        .nlmsParts = {13, 0},  // a second NLMS filter costs time and gains nothing
-        // The quick stage must reach a late echo too, or it only disturbs the steady one,
-        // which holds 0.4 s of the room.
-        .klmParts = {10, 24},
+        .nlmsParts = {14, 0},  // a second NLMS filter costs time and gains nothing
+        // The early echo, then 0.4 s of the room. With 10 in the first stage a moved loudspeaker
+        // and a late echo lose 2 to 5 dB more, and the near talker 0.005 of STOI.
+        .klmParts = {6, 24},
         .nlmsRef = {0, 0},
         .klmRef = {0, 0},
         .echoThrDb = 40,  // any audible far end
@@ -316,8 +316,7 @@ ParamBlob loudspeaker(int32_t rate)
     if (rate == 48000) {
         // This reducer leaves more of the echo, and too much of other voices for an AGC that waits.
         set.aec.erlCoefC = 2;
-        set.aec.klmSplitHz = 5000;       // harder on the echo above it: 1 dB
-        set.aec.klmCovFloorLo[0] = 400;  // steadier, to spare the near talker in return
+        set.aec.klmSplitHz = 5000;  // harder on the echo above it: 1 dB
     } else {
         set.agc = agc_that_waits_for_the_talker();
         set.wienerNr.presenceSmoothing = 9800;  // learns changing noise sooner: 3 dB, to pay that AGC's price
