@@ -26,8 +26,9 @@ AudioVqeAecParams echo_canceller()
         .refDelayMs = 0,
         .klmFactorFloorLoPct = {100, 50},  // the quick stage's doubts shall not turn the talker down
         .klmFactorFloorHiPct = {50, 50},
-        // Three times as much in the first stage: 2 dB less echo after a move, for 0.008 of STOI.
-        .klmCovFloorLo = {400, 3},
+        // The talker comes first: 400 in the first stage, with a partition more, leaves 2 dB less
+        // echo after a move, and costs 0.004 of STOI in every double talk.
+        .klmCovFloorLo = {100, 3},
         .klmCovFloorHi = {1, 1},
         .klmSplitHz = 8000,  // no split: above it the post filter is far harder, on the talker too
         // With 7000 the second stage is too slow for an echo that comes 120 ms late.
@@ -36,7 +37,7 @@ AudioVqeAecParams echo_canceller()
         .nlmsParts = {14, 0},  // a second NLMS filter costs time and gains nothing
         // The early echo, then 0.4 s of the room. With 10 in the first stage a moved loudspeaker
         // and a late echo lose 2 to 5 dB more, and the near talker 0.005 of STOI.
-        .klmParts = {6, 24},
+        .klmParts = {5, 24},
         .nlmsRef = {0, 0},
         .klmRef = {0, 0},
         .echoThrDb = 40,  // any audible far end
