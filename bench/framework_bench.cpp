@@ -8,7 +8,10 @@
 #include <vector>
 
 #include "bench/real_time.h"
+#include "framework/handle.h"
+#include "framework/route/device_route.h"
 #include "framework/stream.h"
+#include "phone/sets.h"
 #include "platform/host/test_phone.h"
 #include "talkwell/module.h"
 
@@ -17,6 +20,11 @@ namespace {
 constexpr double kBufferSeconds = 0.02;
 constexpr uint32_t kAlgoRate = 16000;
 
+bool runs_as_meant(const algo_handle_t& handle)
+{
+    return handle.state >= kStateReady && handle.algo_config.rate == kAlgoRate;
+}
+
 struct Uplink {
     explicit Uplink(uint32_t rate)
     {
@@ -24,12 +32,15 @@ struct Uplink {
         phone.add_dsp();
         phone.write("/proc/device-tree/audio_hw_config/audio_capability/voip_ap_algo_enable", "true");
         phone.write("/chip_prod/etc/audio/voip/voip_default.xml",
-                    "<VOIP><NV ID=\"0\" PARAM_VALUE=\"[0,0,1,0,0,0,0,0,0,0,0,0,0,0,1,0,1,0]\"/>"
-                    "<NV ID=\"1\" PARAM_VALUE=\"[]\"/></VOIP>");
+                    example_phone::parameter_file(example_phone::all_sets()));
+        // Only listed applications get 48000 Hz inside, and this caller names none.
+        phone.write("/chip_prod/etc/audio/voip/voip_pkg_list.xml",
+                    R"(<VOIP_PKG><WHITE_LIST NUM="1"><PKG NAME="com.example.call"/></WHITE_LIST></VOIP_PKG>)");
         format.sample_rate = format.ref_sample_rate = rate;
         format.ref_channels = 1;
         g_algo_place_by_rate[0] = g_algo_place_by_rate[1] = 0;
-        if (ops.create(&handle) != 0 || ops.set_config(handle, &format, 0, 0x1) != 0) {
+        if (ops.create(&handle) != 0 || ops.set_config(handle, &format, 0, kDeviceHandset) != 0 ||
+            !runs_as_meant(*static_cast<const algo_handle_t*>(handle))) {
             throw std::runtime_error("the benchmark's uplink can't be set up");
         }
         ops.setParameter(handle, "VOIP_VOIPALGOBYPASS_STATUS=open");
