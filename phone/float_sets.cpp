@@ -153,20 +153,6 @@ VqeAgcParams agc()
     return params;
 }
 
-// Gives no extra gain until it has heard a soft talker, so it doesn't lift the echo of a
-// canceller that has only begun to learn. Later in the call it gains nothing. The price: that
-// talker's first second stays soft, and voices in the background lose 3 dB less.
-VqeAgcParams agc_that_waits_for_the_talker()
-{
-    VqeAgcParams params = agc();
-    params.speechThresholdDb = -34;  // below the softest talker's peaks, above most of what is left of an echo
-    params.slowLevelQ10 = 18;        // 57 frames: a burst of echo is too short to pass for a talker
-    params.extraGainQ10 = 36;        // quicker and more, to make up for the late start
-    params.extraGainQuarterDb = 13 * 4;
-    params.lowLevelDb = -11;
-    return params;
-}
-
 // The far end's own phone has evened its level, and its noise is heard in every pause:
 // less gain, more slowly.
 VqeAgcParams downlink_agc(int32_t frame_ms)
@@ -315,12 +301,14 @@ ParamBlob loudspeaker(int32_t rate)
     set.uplinkEnable |= kUpMicManagement;
     set.micManagement = microphone_watch();
     if (rate == 48000) {
-        // This reducer leaves more of the echo, and too much of other voices for an AGC that waits.
+        // This reducer leaves more of the echo.
         set.aec.erlCoefC = 2;
         set.aec.klmSplitHz = 5000;  // harder on the echo above it: 1 dB
     } else {
-        set.agc = agc_that_waits_for_the_talker();
-        set.wienerNr.presenceSmoothing = 9800;  // learns changing noise sooner: 3 dB, to pay that AGC's price
+        // An AGC that waits for the talker (speechThresholdDb -34) would leave 4 dB less echo
+        // until their first word, and 2 dB more for the rest of the call.
+        set.agc.lowLevelDb = -13;               // at -12 some talkers leave above -20 dBFS
+        set.wienerNr.presenceSmoothing = 9800;  // learns changing noise sooner: 3 dB, for 0.002 of STOI
     }
     return set;
 }
