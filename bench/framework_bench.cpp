@@ -9,7 +9,6 @@
 
 #include "bench/real_time.h"
 #include "framework/handle.h"
-#include "framework/route/device_route.h"
 #include "framework/stream.h"
 #include "phone/sets.h"
 #include "platform/host/test_phone.h"

@@ -21,8 +21,6 @@
 
 namespace {
 
-constexpr uint32_t kHandset = 0x1;
-constexpr uint32_t kHandsfree = 0x2;
 constexpr size_t kFrames = 320;  // 20 ms at 16000 Hz
 
 // Sets for handset (fixed-point chain) and hands-free (float chain) in which every module is off.
@@ -144,14 +142,14 @@ protected:
 
 TEST_F(Call, ComesThroughUnchangedWithEveryModuleOff)
 {
-    start(kHandset);
+    start(kDeviceHandset);
     EXPECT_EQ(difference(talk(50, Noise{}), 0), 0);
     char* const rate = tx_.getParameter(uplink_, "VOIP_ALGO_RATE");
     EXPECT_STREQ(rate, "16000");
     std::free(rate);
 
     // The float chain works on overlapping windows and needs 320 samples for it.
-    EXPECT_EQ(tx_.set_device(uplink_, 0, kHandsfree), 0);
+    EXPECT_EQ(tx_.set_device(uplink_, 0, kDeviceHandsfree), 0);
     const Sound sound = talk(50, Tones{4});
     EXPECT_LE(difference(sound, 320), 1);
 }
@@ -164,7 +162,7 @@ TEST_F(Call, IsLeftToTheDspAsShipped)
     g_algo_place_by_rate[0] = g_algo_place_by_rate[1] = 1;
     phone::clear_records();
     ASSERT_EQ(tx_.create(&uplink_), 0);
-    EXPECT_EQ(tx_.set_config(uplink_, &format_, 0, kHandset), -EOPNOTSUPP);
+    EXPECT_EQ(tx_.set_config(uplink_, &format_, 0, kDeviceHandset), -EOPNOTSUPP);
 
     // Which devices the library serves; then who processes the uplink.
     const std::vector<uint32_t> expected[] = {{0xDD92, 2, 7, 200, 2, 0, 2, 1, 2}, {0xDD92, 2, 7, 200, 3}};
@@ -183,7 +181,7 @@ TEST_F(Call, TellsTheMonitorAndOutlivesIt)
 {
     phone::reset_monitor();
     phone_.add_monitor();
-    start(kHandsfree);
+    start(kDeviceHandsfree);
     talk(1, Noise{});
     listen(1, Noise{});
     const std::pair<const char*, int> expected[] = {
@@ -231,11 +229,11 @@ TEST_F(Call, TellsTheMonitorAndOutlivesIt)
 // The host drives the directions from two threads and changes routes and settings from a third.
 TEST_F(Call, BothDirectionsRunAtOnce)
 {
-    start(kHandset);
+    start(kDeviceHandset);
     std::atomic<bool> running = true;
     std::thread settings([&] {
         for (int i = 0; running; ++i) {
-            const uint32_t device = i % 2 == 0 ? kHandsfree : kHandset;
+            const uint32_t device = i % 2 == 0 ? kDeviceHandsfree : kDeviceHandset;
             tx_.set_device(uplink_, 0, device);
             rx_.set_device(downlink_, 0, device);
             tx_.setParameter(uplink_, i % 3 == 0 ? "VOIP_VOIPALGOBYPASS_STATUS=open" : "VOIP_MD_MODE=LOW");
@@ -250,7 +248,7 @@ TEST_F(Call, BothDirectionsRunAtOnce)
     tx_.setParameter(uplink_, "VOIP_VOIPALGOBYPASS_STATUS=close");
     tx_.setParameter(uplink_, "VOIP_MD_MODE=ORIGINAL");
 
-    for (const uint32_t device : {kHandsfree, kHandset}) {
+    for (const uint32_t device : {kDeviceHandsfree, kDeviceHandset}) {
         EXPECT_EQ(tx_.set_device(uplink_, 0, device), 0);
         EXPECT_EQ(rx_.set_device(downlink_, 0, device), 0);
     }

@@ -1,5 +1,5 @@
 // Where each algorithm rate is processed as shipped: both on the audio DSP.
-#include "framework/stream.h"
+#include "talkwell/module.h"
 
 extern "C" {
 

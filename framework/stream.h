@@ -80,10 +80,6 @@ struct algo_config_t {
 
 extern "C" {
 
-// Where a direction is processed, by algorithm rate: 16000 Hz, 48000 Hz.
-// 1: the audio DSP, 0: this library.
-extern TALKWELL_API uint8_t g_algo_place_by_rate[2];
-
 // What the DSP was last told: low half uplink, high half downlink; 1 in a half
 // means that the DSP processes that direction.
 extern uint32_t g_voip_algo_type;

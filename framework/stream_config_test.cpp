@@ -2,7 +2,6 @@
 #include <cstring>
 #include <future>
 
-#include "framework/route/device_route.h"
 #include "framework/test_call.h"
 
 namespace {
@@ -11,7 +10,7 @@ class StreamConfig : public TestCall {
 protected:
     StreamConfig()
     {
-        NvValues misc = misc_values({1, 2});
+        NvValues misc = misc_values({kDeviceHandset, kDeviceHandsfree});
         misc[2] = kAlgoRate16k | kAlgoRate48k;
         write_sets({{0, misc}, {1, {}}, {4, {}}, {19, {}}, {22, {}}});
         phone.write("/chip_prod/etc/audio/voip/voip_pkg_list.xml",

@@ -7,6 +7,8 @@
 #include <filesystem>
 #include <stdexcept>
 
+#include "talkwell/module.h"
+
 namespace {
 
 constexpr char kUsage[] =
@@ -27,8 +29,9 @@ Device parse_device(const std::string& text)
     char* end = nullptr;
     const unsigned long code = std::strtoul(text.c_str(), &end, 0);
     const bool is_code = !text.empty() && text[0] != '-' && *end == '\0' && code <= UINT32_MAX;
-    for (const Device& device : {Device{"handset", 0x1, kAtTheEar}, Device{"loudspeaker", 0x2, kHandsFree},
-                                 Device{"headset", 0x4, kAtTheEar}, Device{"car", 0x40, kHandsFree}}) {
+    for (const Device& device :
+         {Device{"handset", kDeviceHandset, kAtTheEar}, Device{"loudspeaker", kDeviceHandsfree, kHandsFree},
+          Device{"headset", kDeviceHeadset, kAtTheEar}, Device{"car", kDeviceBluetoothScoCar, kHandsFree}}) {
         if (is_code ? code == device.code : text == device.name) {
             return device;
         }

@@ -40,7 +40,7 @@ VoiceLibrary::VoiceLibrary(const std::string& path) : library_(dlopen(path.c_str
     if (!library_) {
         throw std::runtime_error(dlerror());
     }
-    auto* place_by_rate = static_cast<uint8_t*>(find(library_.get(), "g_algo_place_by_rate"));
+    auto& place_by_rate = *static_cast<decltype(&g_algo_place_by_rate)>(find(library_.get(), "g_algo_place_by_rate"));
     place_by_rate[0] = place_by_rate[1] = 0;
 }
 

@@ -20,8 +20,8 @@ TEST(VoiceLibrary, LeavesTheProcessAfterACall)
     for (int call = 0; call < 2; ++call) {
         {
             const VoiceLibrary library(LIBRARY);
-            Direction uplink(library, "module_voip_tx", 16000, 0x2);
-            Direction downlink(library, "module_voip_rx", 16000, 0x2);
+            Direction uplink(library, "module_voip_tx", 16000, kDeviceHandsfree);
+            Direction downlink(library, "module_voip_rx", 16000, kDeviceHandsfree);
             std::vector<int16_t> far_end(320), loudspeaker(320), microphones(4 * 320), sent(4 * 320);
             far_end[0] = 10000;  // a click in every buffer
             for (int i = 0; i < 50; ++i) {

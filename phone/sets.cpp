@@ -3,9 +3,9 @@
 
 #include <cstdio>
 
-#include "framework/route/device_route.h"
 #include "framework/settings/nv_store.h"
 #include "framework/settings/shared_config.h"
+#include "talkwell/module.h"
 
 namespace example_phone {
 namespace {

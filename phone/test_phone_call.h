@@ -7,7 +7,6 @@
 
 #include "algo/common/test_signals.h"
 #include "framework/handle.h"
-#include "framework/route/device_route.h"
 #include "phone/sets.h"
 #include "phone/weights.h"
 #include "platform/host/test_phone.h"

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "algo/common/test_signals.h"
-#include "framework/route/device_route.h"
+#include "talkwell/module.h"
 
 namespace example_phone {
 

@@ -1,13 +1,10 @@
 #include <cerrno>
 
 #include "framework/fake_algorithms/fake_algorithms.h"
-#include "framework/route/device_route.h"
 #include "framework/settings/nv_store.h"
 #include "framework/test_call.h"
 
 namespace {
-
-constexpr uint32_t kHandsfree = 0x2;
 
 NvValues layout(int mics, int references, int frame_ms, int rate_khz)
 {
@@ -28,7 +25,7 @@ protected:
     void configure(uint32_t rate)
     {
         const voip_stream_format_t format = format_of(rate);
-        ASSERT_EQ(tx.set_config(uplink, &format, 0, kHandsfree), 0);
+        ASSERT_EQ(tx.set_config(uplink, &format, 0, kDeviceHandsfree), 0);
     }
 
     // Everything that was said and heard since the last call of this function has to be the same, `delay` samples
@@ -53,7 +50,7 @@ protected:
 // fault shows still need the old blocks.
 TEST_F(FramePath, ANewSetWaitsForTheEndOfTheBuffer)
 {
-    NvValues misc = misc_values({kHandsfree});
+    NvValues misc = misc_values({kDeviceHandsfree});
     misc[3] = 1;  // microphone check on
     phone.add_monitor();
     start({{0, misc}, {4, layout(1, 1, 10, 16)}, {12, layout(6, 2, 16, 16)}}, 16000);
@@ -87,7 +84,7 @@ TEST_F(FramePath, ANewSetWaitsForTheEndOfTheBuffer)
 
 TEST_F(FramePath, AStreamMayGetShorterWhileTheAdaptorWorks)
 {
-    const NvValues misc = misc_values({kHandsfree});
+    const NvValues misc = misc_values({kDeviceHandsfree});
     start({{0, misc}, {4, layout(2, 1, 16, 16)}}, 48000);
     for (int i = 0; i < 6; ++i) {
         talk(48000);
@@ -105,7 +102,7 @@ TEST_F(FramePath, AStreamMayGetShorterWhileTheAdaptorWorks)
 // 161 samples are neither whole frames nor a whole number of milliseconds.
 TEST_F(FramePath, ARefusedBufferSpoilsNothingForTheNext)
 {
-    start({{0, misc_values({kHandsfree})}, {4, layout(2, 1, 10, 16)}}, 16000);
+    start({{0, misc_values({kDeviceHandsfree})}, {4, layout(2, 1, 10, 16)}}, 16000);
     talk(16000);
     talk(12000);
     EXPECT_NE(handle().adaptor[kUplink], nullptr);
@@ -117,11 +114,12 @@ TEST_F(FramePath, ARefusedBufferSpoilsNothingForTheNext)
 
 TEST_F(FramePath, TwoUplinksMayRunAtDifferentRates)
 {
-    start({{0, misc_values({kHandsfree, 0x4})}, {4, layout(2, 1, 10, 16)}, {2, layout(2, 1, 10, 48)}}, 48000);
+    start({{0, misc_values({kDeviceHandsfree, kDeviceHeadset})}, {4, layout(2, 1, 10, 16)}, {2, layout(2, 1, 10, 48)}},
+          48000);
     void* other = nullptr;
     ASSERT_EQ(tx.create(&other), 0);
     const voip_stream_format_t format = format_of(48000);
-    ASSERT_EQ(tx.set_config(other, &format, 0, 0x4), 0);
+    ASSERT_EQ(tx.set_config(other, &format, 0, kDeviceHeadset), 0);
     for (int i = 0; i < 4; ++i) {
         const int before = fake.applies;
         talk(48000);
@@ -133,7 +131,7 @@ TEST_F(FramePath, TwoUplinksMayRunAtDifferentRates)
 
 TEST_F(FramePath, TheHostHearsItselfWhileNoSetFits)
 {
-    NvValues misc = misc_values({kHandsfree});
+    NvValues misc = misc_values({kDeviceHandsfree});
     start({{0, misc}, {4, layout(2, 1, 10, 16)}}, 48000);
     talk(48000);
 
@@ -160,7 +158,7 @@ TEST_F(FramePath, TheHostHearsItselfWhileNoSetFits)
 TEST_F(FramePath, TriesToGetReadyOnceIn512Calls)
 {
     g_resident_info.ul_bypass = 1;
-    start({{0, misc_values({kHandsfree})}}, 16000);
+    start({{0, misc_values({kDeviceHandsfree})}}, 16000);
     phone.clear_log();
     for (int i = 0; i < 1025; ++i) {
         talk(16000);
@@ -175,7 +173,7 @@ TEST_F(FramePath, TriesToGetReadyOnceIn512Calls)
 
 TEST_F(FramePath, AFailingFrameLeavesAsItCame)
 {
-    start({{0, misc_values({kHandsfree})}, {4, {}}}, 16000);
+    start({{0, misc_values({kDeviceHandsfree})}, {4, {}}}, 16000);
     fake.apply_result = -110;
     EXPECT_EQ(talk(16000), mics);
     EXPECT_TRUE(phone.logged("[UL NORMAL] uplink_process_with_dynamic_info error: -110"));
@@ -185,7 +183,7 @@ TEST_F(FramePath, AFailingFrameLeavesAsItCame)
 TEST_F(FramePath, PassesByOnRequest)
 {
     phone.set_property("voip.algo.debug", "0x10000");
-    NvValues misc = misc_values({kHandsfree});
+    NvValues misc = misc_values({kDeviceHandsfree});
     misc[1] = -6;  // dB, for the downlink
     NvValues two_outputs = layout(1, 1, 10, 16);
     two_outputs[1] = 2;
@@ -196,7 +194,7 @@ TEST_F(FramePath, PassesByOnRequest)
     phone.set_property("voip.algo.debug", "0x20000");
     ASSERT_EQ(rx.create(&downlink), 0);
     const voip_stream_format_t format = format_of(16000);
-    ASSERT_EQ(rx.set_config(downlink, &format, 0, kHandsfree), 0);
+    ASSERT_EQ(rx.set_config(downlink, &format, 0, kDeviceHandsfree), 0);
     std::vector<int16_t> in(320, 10000), out(320);
     void* streams[] = {in.data(), out.data()};
     EXPECT_EQ(rx.process(downlink, &format, streams, streams + 1), 0);
@@ -206,10 +204,10 @@ TEST_F(FramePath, PassesByOnRequest)
 
 TEST_F(FramePath, RefusesBuffersThatItCantUse)
 {
-    start({{0, misc_values({kHandsfree})}, {4, {}}}, 16000);
+    start({{0, misc_values({kDeviceHandsfree})}, {4, {}}}, 16000);
     ASSERT_EQ(rx.create(&downlink), 0);
     voip_stream_format_t format = format_of(16000);
-    ASSERT_EQ(rx.set_config(downlink, &format, 0, kHandsfree), 0);
+    ASSERT_EQ(rx.set_config(downlink, &format, 0, kDeviceHandsfree), 0);
 
     std::vector<int16_t> samples(960 * 4);
     void* full[] = {samples.data(), samples.data()};
@@ -243,13 +241,13 @@ TEST_F(FramePath, RefusesBuffersThatItCantUse)
 
 TEST_F(FramePath, MusicInTheDownlinkSelectsItsSet)
 {
-    NvValues misc = misc_values({kHandsfree});
+    NvValues misc = misc_values({kDeviceHandsfree});
     misc[2] = kAlgoRate48k;
     misc[5] = 0x0203;  // the new set fades in
     write_sets({{0, misc}, {22, {}}, {58, {}}});
     ASSERT_EQ(rx.create(&downlink), 0);
     const voip_stream_format_t format = format_of(48000);
-    ASSERT_EQ(rx.set_config(downlink, &format, 0, kHandsfree), 0);
+    ASSERT_EQ(rx.set_config(downlink, &format, 0, kDeviceHandsfree), 0);
     fake.on_apply = [](VqeFrameStats& stats) { stats.dlMusic = 1; };
     std::vector<int16_t> in(960, 10000), out(960);
     void* streams[] = {in.data(), out.data()};

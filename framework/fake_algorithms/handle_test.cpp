@@ -12,7 +12,7 @@ protected:
     Handles()
     {
         fake = {};
-        NvValues misc = misc_values({1, 2});
+        NvValues misc = misc_values({kDeviceHandset, kDeviceHandsfree});
         misc[5] = 0x0203;  // a music fade, whose history each direction owns
         write_sets({{0, misc}, {1, {}}, {4, {}}});
     }
@@ -116,7 +116,7 @@ TEST_F(Handles, AHandleIsFreedByItsLastUserInWhateverDirection)
 TEST_F(Handles, ParameterSetsOfAnyLengthGetTheirRoom)
 {
     for (const auto& [values, bytes] : {std::pair{"600", 1200u}, std::pair{"100", 1024u}}) {
-        std::string file = parameter_file({{0, misc_values({1})}, {1, {}}});
+        std::string file = parameter_file({{0, misc_values({kDeviceHandset})}, {1, {}}});
         file.replace(file.find("512"), 3, values);
         phone.write("/chip_prod/etc/audio/voip/voip_default.xml", file);
         ASSERT_EQ(tx.create(&uplink), 0);

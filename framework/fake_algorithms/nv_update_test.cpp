@@ -7,13 +7,22 @@
 
 namespace {
 
-const std::vector<uint32_t> kDevices = {0x1, 0x2, 0x3, 0x4, 0x8, 0x20, 0x40, 0x4000000, 0x80, 0x80000100};
+const std::vector<uint32_t> kDevices = {kDeviceHandset,
+                                        kDeviceHandsfree,
+                                        kDeviceHandset | kDeviceHandsfree,
+                                        kDeviceHeadset,
+                                        kDeviceHeadphones,
+                                        kDeviceBluetoothScoHeadset,
+                                        kDeviceBluetoothScoCar,
+                                        kDeviceUsbHeadset,
+                                        0x80,
+                                        0x80000100};
 
 class NvUpdate : public TestCall {
 protected:
     NvUpdate() { fake = {}; }
 
-    void start(const std::map<int, NvValues>& sets, uint32_t device = 0x2, uint32_t rate = 16000)
+    void start(const std::map<int, NvValues>& sets, uint32_t device = kDeviceHandsfree, uint32_t rate = 16000)
     {
         write_sets(sets);
         ASSERT_EQ(tx.create(&uplink), 0);
@@ -41,10 +50,22 @@ TEST_F(NvUpdate, DeviceSceneAndHeadsetChooseTheSet)
         int32_t nvid;
         uint32_t monitor_type;
     } cases[] = {
-        {0x1, 0, 0, 0, 1, 0},   {0x2, 0, 0, 0, 4, 1},   {0x3, 0, 0, 0, 9, 0},  {0x4, 0, 0, 0, 2, 3},
-        {0x8, 0, 0, 0, 3, 6},   {0x20, 0, 0, 0, 6, 4},  {0x40, 0, 0, 0, 7, 2}, {0x4000000, 0, 0, 0, 5, 7},
-        {0x777, 0, 0, 0, 6, 4}, {0x1, 0, 0, 1, 18, 0},  {0x1, 1, 0, 1, 18, 0}, {0x1, 2, 0, 1, 193, 0},
-        {0x2, 1, 0, 0, 94, 1},  {0x2, 2, 0, 0, 179, 1}, {0x40, 0, 1, 0, 8, 2}, {0x777, 0, 1, 0, 8, 4},
+        {kDeviceHandset, 0, 0, 0, 1, 0},
+        {kDeviceHandsfree, 0, 0, 0, 4, 1},
+        {kDeviceHandset | kDeviceHandsfree, 0, 0, 0, 9, 0},
+        {kDeviceHeadset, 0, 0, 0, 2, 3},
+        {kDeviceHeadphones, 0, 0, 0, 3, 6},
+        {kDeviceBluetoothScoHeadset, 0, 0, 0, 6, 4},
+        {kDeviceBluetoothScoCar, 0, 0, 0, 7, 2},
+        {kDeviceUsbHeadset, 0, 0, 0, 5, 7},
+        {0x777, 0, 0, 0, 6, 4},
+        {kDeviceHandset, 0, 0, 1, 18, 0},
+        {kDeviceHandset, 1, 0, 1, 18, 0},
+        {kDeviceHandset, 2, 0, 1, 193, 0},
+        {kDeviceHandsfree, 1, 0, 0, 94, 1},
+        {kDeviceHandsfree, 2, 0, 0, 179, 1},
+        {kDeviceBluetoothScoCar, 0, 1, 0, 8, 2},
+        {0x777, 0, 1, 0, 8, 4},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(handle().bypass[kUplink].gain_db, 6);
@@ -55,7 +76,7 @@ TEST_F(NvUpdate, DeviceSceneAndHeadsetChooseTheSet)
         EXPECT_EQ(tx.set_device(uplink, 0, c.device), 0);
         EXPECT_EQ(handle().nvid, c.nvid) << std::hex << c.device << " in scene " << c.scene;
         EXPECT_EQ(handle().state, kStateReady);
-        EXPECT_EQ(handle().ctx.fixedPath, c.device == 0x1 ? 1u : 0u);
+        EXPECT_EQ(handle().ctx.fixedPath, c.device == kDeviceHandset ? 1u : 0u);
         EXPECT_EQ(get_dev_type_for_dfx(), c.monitor_type) << std::hex << c.device;
     }
     EXPECT_EQ(handle().bypass[kUplink].gain_db, 0) << "a Bluetooth headset that leaves the echo to the phone";
@@ -72,7 +93,7 @@ TEST_F(NvUpdate, MusicChoosesAmongTheSetsFor48k)
 {
     NvValues misc = misc_values(kDevices);
     misc[2] = kAlgoRate48k;
-    start({{0, misc}, {22, {}}, {40, {}}}, 0x2, 48000);
+    start({{0, misc}, {22, {}}, {40, {}}}, kDeviceHandsfree, 48000);
     EXPECT_EQ(handle().nvid, 22);
     EXPECT_EQ(fake.music_modes, 1);
 
@@ -86,7 +107,7 @@ TEST_F(NvUpdate, MusicChoosesAmongTheSetsFor48k)
 
     // In a set of the fixed-point chain the mode's bytes mean something else.
     const int modes = fake.music_modes;
-    handle().device = 0x1;
+    handle().device = kDeviceHandset;
     write_sets({});
     handle().frame_stats = {};
     update_nv_params(&handle(), true, true);
@@ -98,7 +119,7 @@ TEST_F(NvUpdate, AMissingSetOfAnotherSceneFallsBack)
     start({{0, misc_values(kDevices)}, {1, {}}, {4, {}}});
     for (const int32_t scene : {1, 2}) {
         g_resident_info.scene = scene;
-        for (const auto& [device, nvid] : {std::pair{0x1, 1}, std::pair{0x2, 4}}) {
+        for (const auto& [device, nvid] : {std::pair{kDeviceHandset, 1}, std::pair{kDeviceHandsfree, 4}}) {
             tx.set_device(uplink, 0, static_cast<uint32_t>(device));
             EXPECT_EQ(handle().nvid, nvid);
         }
@@ -108,10 +129,10 @@ TEST_F(NvUpdate, AMissingSetOfAnotherSceneFallsBack)
 
 TEST_F(NvUpdate, AShortSetLeavesNothingOfTheLastOne)
 {
-    start({{0, misc_values(kDevices)}, {1, {{511, 7}}}, {4, {}}}, 0x1);
+    start({{0, misc_values(kDevices)}, {1, {{511, 7}}}, {4, {}}}, kDeviceHandset);
     const auto* params = static_cast<const uint8_t*>(handle().nv_params);
     EXPECT_EQ(params[1022], 7);
-    EXPECT_EQ(tx.set_device(uplink, 0, 0x2), 0);
+    EXPECT_EQ(tx.set_device(uplink, 0, kDeviceHandsfree), 0);
     EXPECT_EQ(params[1022], 0);
 }
 
@@ -127,14 +148,14 @@ TEST_F(NvUpdate, WhatCantBeUsedSwitchesToBypass)
         int32_t state;
         const char* text;
     } cases[] = {
-        {0x3, kStateNvRead, "channels[0](7) > max_channels[0](6)"},
-        {0x4, kStateNvRead, "invalid msPerFrame: 41"},
-        {0x8, kStateNvRead, "invalid rate: 0"},
-        {0x40, kStateReady, "nvid(7) is not in the xml"},
+        {kDeviceHandset | kDeviceHandsfree, kStateNvRead, "channels[0](7) > max_channels[0](6)"},
+        {kDeviceHeadset, kStateNvRead, "invalid msPerFrame: 41"},
+        {kDeviceHeadphones, kStateNvRead, "invalid rate: 0"},
+        {kDeviceBluetoothScoCar, kStateReady, "nvid(7) is not in the xml"},
         {0x80, kStateReady, "get an invalid nvid by device: 0x80"},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(tx.set_device(uplink, 0, 0x2), 0);
+        EXPECT_EQ(tx.set_device(uplink, 0, kDeviceHandsfree), 0);
         EXPECT_EQ(handle().state, kStateReady);
         EXPECT_EQ(handle().bypass[kUplink].bits, 0u);
         EXPECT_EQ(tx.set_device(uplink, 0, c.device), 0);

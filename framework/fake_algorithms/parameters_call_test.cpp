@@ -8,10 +8,11 @@ TEST_F(TestCall, ParameterTextsChooseTheRunningSet)
     phone.write("/proc/device-tree/audio_hw_config/audio_capability/voip_scene_support", "true");
     phone.write("/chip_prod/etc/audio/voip/voip_appscene_mapping.xml",
                 R"(<S><VOIPSCENE ID="1" APPSCENE_ID="{game}" PRIORITY="2"/></S>)");
-    write_sets({{0, misc_values({0x1, 0x40})}, {1, {}}, {18, {}}, {7, {}}, {8, {}}, {91, {}}});
+    write_sets(
+        {{0, misc_values({kDeviceHandset, kDeviceBluetoothScoCar})}, {1, {}}, {18, {}}, {7, {}}, {8, {}}, {91, {}}});
     ASSERT_EQ(tx.create(&uplink), 0);
     const voip_stream_format_t format = format_of(16000);
-    ASSERT_EQ(tx.set_config(uplink, &format, 0, 0x1), 0);
+    ASSERT_EQ(tx.set_config(uplink, &format, 0, kDeviceHandset), 0);
     EXPECT_EQ(at(uplink)->nvid, 1);
 
     const struct {
@@ -19,8 +20,9 @@ TEST_F(TestCall, ParameterTextsChooseTheRunningSet)
         uint32_t device;
         int32_t nvid;
     } kSteps[] = {
-        {"VOIP_APPSCENE=game", 0x1, 91},    {"VOIP_APPSCENE=other", 0x1, 1},  {"VOICE_HAC_Enable=true", 0x1, 18},
-        {"VOICE_HAC_Enable=false", 0x1, 1}, {"bt_headset_nrec=off", 0x40, 8}, {"bt_headset_nrec=on", 0x40, 7},
+        {"VOIP_APPSCENE=game", kDeviceHandset, 91},         {"VOIP_APPSCENE=other", kDeviceHandset, 1},
+        {"VOICE_HAC_Enable=true", kDeviceHandset, 18},      {"VOICE_HAC_Enable=false", kDeviceHandset, 1},
+        {"bt_headset_nrec=off", kDeviceBluetoothScoCar, 8}, {"bt_headset_nrec=on", kDeviceBluetoothScoCar, 7},
     };
     for (const auto& step : kSteps) {
         tx.set_device(uplink, 0, step.device);

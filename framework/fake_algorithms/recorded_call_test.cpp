@@ -6,7 +6,6 @@
 #include <numeric>
 
 #include "framework/fake_algorithms/fake_algorithms.h"
-#include "framework/route/device_route.h"
 #include "framework/test_call.h"
 
 namespace {

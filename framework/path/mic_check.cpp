@@ -5,9 +5,9 @@
 #include "framework/base/log.h"
 #include "framework/handle.h"
 #include "framework/monitor/monitor_bridge.h"
-#include "framework/route/device_route.h"
 #include "framework/settings/nv_store.h"
 #include "framework/settings/shared_config.h"
+#include "talkwell/module.h"
 
 namespace {
 

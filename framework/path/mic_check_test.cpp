@@ -37,7 +37,7 @@ struct MicCheck : testing::Test {
 
 TEST_F(MicCheck, FaultyMainMicrophoneChangesTheSetAndIsReported)
 {
-    handle.device = 0x2;
+    handle.device = kDeviceHandsfree;
     handle.frame_stats.micRms[0] = -90;
     handle.frame_stats.micRms[1] = -40;  // left
     handle.frame_stats.micRms[2] = -30;
@@ -51,7 +51,7 @@ TEST_F(MicCheck, FaultyMainMicrophoneChangesTheSetAndIsReported)
     EXPECT_EQ(mc_try_get_mic_err_nvid(&handle, 4), 12);
     EXPECT_EQ(mc_try_get_mic_err_nvid(&handle, 9), 10);
     EXPECT_EQ(mc_try_get_mic_err_nvid(&handle, 6), 6);
-    handle.device = 0x1;  // the handset's microphone is another matter
+    handle.device = kDeviceHandset;  // the handset's microphone is another matter
     EXPECT_EQ(mc_try_get_mic_err_nvid(&handle, 1), 1);
     EXPECT_EQ(check(2, 0), 0);
 
@@ -82,7 +82,7 @@ TEST_F(MicCheck, FindsTheMainMicrophoneInTheMap)
     for (const auto& c : kCases) {
         phone.clear_log();
         mc_init(&handle.mic_check);
-        handle.device = 0x1;
+        handle.device = kDeviceHandset;
         handle.sys_config.mainMicIndex = c.index;
         handle.sys_config.micIndexMap = c.map;
         EXPECT_EQ(check(0xF, 0), c.position < 4 ? 1 : 0);
@@ -93,7 +93,7 @@ TEST_F(MicCheck, FindsTheMainMicrophoneInTheMap)
 
 TEST_F(MicCheck, OtherDevicesAndHealthyMicrophonesChangeNothing)
 {
-    handle.device = 0x4;
+    handle.device = kDeviceHeadset;
     EXPECT_EQ(check(1, 1), 0);
     EXPECT_EQ(handle.mic_check.stat.blocked_frames, 1u);
     EXPECT_THAT(handle.mic_check.stat.top_err, ElementsAre(0, 0));
@@ -102,7 +102,7 @@ TEST_F(MicCheck, OtherDevicesAndHealthyMicrophonesChangeNothing)
     mc_init(&healthy.mic_check);
     EXPECT_EQ(mc_show_mic_err_info(&healthy), 0);
     EXPECT_TRUE(phone.logged("total times is zero"));
-    healthy.device = 0x1;
+    healthy.device = kDeviceHandset;
     healthy.frame_stats.micBlocked = 0x10;  // there is no fifth microphone
     EXPECT_EQ(mc_check_mic_state(&healthy), 0);
     g_voip_misc_nv.mic_check_enable = 0;

@@ -6,6 +6,7 @@
 #include "framework/handle.h"
 #include "framework/settings/nv_store.h"
 #include "framework/settings/shared_config.h"
+#include "talkwell/module.h"
 
 namespace {
 

@@ -11,19 +11,6 @@
 
 struct algo_handle_t;
 
-// The host's output devices. Handset and hands-free may play at once.
-enum DeviceCode : uint32_t {
-    kDeviceHandset = 0x1,
-    kDeviceHandsfree = 0x2,
-    kDeviceHeadset = 0x4,
-    kDeviceHeadphones = 0x8,  // without a microphone
-    kDeviceBluetoothSco = 0x10,
-    kDeviceBluetoothScoHeadset = 0x20,
-    kDeviceBluetoothScoCar = 0x40,
-    kDeviceUsbHeadset = 0x4000000,
-    kDeviceUsbHeadsetAlias = 0x20800000,  // treated in the same way
-};
-
 extern "C" {
 
 // The device of the last set_device of either direction.

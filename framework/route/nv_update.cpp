@@ -9,6 +9,7 @@
 #include "framework/route/device_route.h"
 #include "framework/settings/nv_store.h"
 #include "framework/settings/shared_config.h"
+#include "talkwell/module.h"
 
 namespace {
 
