@@ -4,6 +4,8 @@
 #include <cstring>
 #include <stdexcept>
 
+#include "algo/voice/codes.h"
+#include "algo/vqe/chain/chain.h"
 #include "platform/host/phone_hooks.h"
 
 namespace {
@@ -15,47 +17,51 @@ struct Module {
 
 // A float chain answers a module's negative code less its offset.
 constexpr Module kFloatModules[] = {{0, "the entry layer"},
-                                    {200, "the echo canceller"},
-                                    {300, "the comfort noise"},
-                                    {350, "the AGC"},
-                                    {450, "the Wiener noise reducer"},
-                                    {550, "the downlink's Wiener noise reducer"},
-                                    {620, "the equaliser"},
-                                    {650, "the DRC"},
-                                    {700, "the dereverberation"},
-                                    {800, "the limiter"},
-                                    {850, "the music detector"},
-                                    {900, "the beamformer"},
-                                    {950, "the pre-gain"},
-                                    {1000, "the neural noise reducer"},
-                                    {1200, "the multi-microphone noise reducer"},
-                                    {1300, "the downlink's music detector"},
-                                    {1400, "the microphone management"},
-                                    {1500, "the neural residual-echo suppressor"}};
+                                    {kEchoCancellerOffset, "the echo canceller"},
+                                    {kComfortNoiseOffset, "the comfort noise"},
+                                    {kAgcOffset, "the AGC"},
+                                    {kWienerNrOffset, "the Wiener noise reducer"},
+                                    {kDownlinkWienerNrOffset, "the downlink's Wiener noise reducer"},
+                                    {kEqOffset, "the equaliser"},
+                                    {kDrcOffset, "the DRC"},
+                                    {kDereverbOffset, "the dereverberation"},
+                                    {kLimiterOffset, "the limiter"},
+                                    {kMusicOffset, "the music detector"},
+                                    {kBeamformerOffset, "the beamformer"},
+                                    {kDpgaOffset, "the pre-gain"},
+                                    {kNeuralNrOffset, "the neural noise reducer"},
+                                    {kMultimicNrOffset, "the multi-microphone noise reducer"},
+                                    {kDownlinkMusicOffset, "the downlink's music detector"},
+                                    {kMicManagementOffset, "the microphone management"},
+                                    {kNeuralResidualEchoOffset, "the neural residual-echo suppressor"}};
 
-// The fixed-point chain answers it plus the offset, and its own below 100.
-constexpr Module kFixedModules[] = {{200, "the echo canceller"},
-                                    {300, "the one-microphone noise reducer"},
-                                    {400, "the AGC"},
-                                    {500, "the comfort noise"},
-                                    {600, "the two-microphone noise reducer"},
-                                    {700, "the equaliser"},
-                                    {800, "the limiter"},
-                                    {1000, "the microphone management"},
-                                    {1200, "the common settings"},
-                                    {1300, "the rate converter"},
-                                    {1400, "the pre-gain"},
-                                    {1600, "the DRC"},
-                                    {2000, "the downlink's noise reducer"},
-                                    {2100, "the downlink's AGC"},
-                                    {2200, "the downlink's equaliser"},
-                                    {2300, "the downlink's DRC"},
-                                    {2400, "the downlink's limiter"},
-                                    {2500, "the noise-adaptive volume"},
-                                    {2600, "the bandwidth extension"},
-                                    {2700, "the de-esser"},
-                                    {2800, "the multi-band compressor"},
-                                    {2900, "the scene classifier"}};
+// The fixed-point chain answers it plus the module's base, and its own below 100.
+constexpr Module kFixedModules[] = {{kVoiceAecBase, "the echo canceller"},
+                                    {kVoiceAnrUpBase, "the one-microphone noise reducer"},
+                                    {kVoiceAgcUpBase, "the AGC"},
+                                    {kVoiceFmpBase, "the comfort noise"},
+                                    {kVoiceTmnrBase, "the two-microphone noise reducer"},
+                                    {kVoiceEqUpBase, "the equaliser"},
+                                    {kVoiceLimiterUpBase, "the limiter"},
+                                    {kVoiceWnrBase, "the wind-noise reducer"},
+                                    {kVoiceMcBase, "the microphone management"},
+                                    {kVoiceHfnrBase, "the hands-free noise reducer"},
+                                    {kVoiceCommonBase, "the common settings"},
+                                    {kVoiceSrcBase, "the rate converter"},
+                                    {kVoiceDpgaBase, "the pre-gain"},
+                                    {kVoiceMmhfBase, "the multi-microphone noise reducer"},
+                                    {kVoiceDrcUpBase, "the DRC"},
+                                    {kVoiceMmhesBase, "the headset's noise reducer"},
+                                    {kVoiceAnrDnBase, "the downlink's noise reducer"},
+                                    {kVoiceAgcDnBase, "the downlink's AGC"},
+                                    {kVoiceEqDnBase, "the downlink's equaliser"},
+                                    {kVoiceDrcDnBase, "the downlink's DRC"},
+                                    {kVoiceLimiterDnBase, "the downlink's limiter"},
+                                    {kVoiceAveBase, "the noise-adaptive volume"},
+                                    {kVoiceBweBase, "the bandwidth extension"},
+                                    {kVoiceDeesserBase, "the de-esser"},
+                                    {kVoiceDdrcBase, "the multi-band compressor"},
+                                    {kVoiceDnnBase, "the scene classifier"}};
 
 // "the AGC with -383 (its own code -33)"
 std::string who_answered(int code)
