@@ -137,6 +137,7 @@ void LogWatch::read(const std::string& text, bool is_error)
 {
     number_after(text, "nv_params: nvid: ", set_);
     number_after(text, "algo sample rate: ", rate_);
+    number_after(text, "algo channels[0]: ", microphones_);
     if (!problem_.empty()) {
         return;
     }

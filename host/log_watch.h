@@ -17,7 +17,8 @@ public:
     void check() const;
 
     int parameter_set() const { return set_; }
-    int algorithm_rate() const { return rate_; }  // Hz
+    int algorithm_rate() const { return rate_; }      // Hz
+    int microphones() const { return microphones_; }  // that the set listens to
 
 private:
     void read(const std::string& text, bool is_error);
@@ -27,4 +28,5 @@ private:
     bool file_unreadable_ = false;
     int set_ = -1;
     int rate_ = 0;
+    int microphones_ = 0;
 };

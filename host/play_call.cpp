@@ -30,12 +30,23 @@ struct Call {
     bool recorded = false;
     Sound far_end, near_end;  // of a call in the simulated room
     Sound loudspeaker, microphones, sent;
-    double cpu_seconds = 0;  // in the library
+    size_t live_microphones = kMicrophones;  // the others are silent
+    double cpu_seconds = 0;                  // in the library
 };
 
 size_t buffer_frames(int rate)
 {
     return static_cast<size_t>(rate) * kBufferMs / 1000;
+}
+
+void tell_which_ends_first(const Sound& a, const std::string& name_a, const Sound& b, const std::string& name_b)
+{
+    if (a.frames() > b.frames()) {
+        tell_which_ends_first(b, name_b, a, name_a);
+    } else if (b.frames() - a.frames() >= buffer_frames(a.rate)) {
+        std::printf("%s is %.2f s shorter than %s: silence follows it\n\n", name_a.c_str(),
+                    static_cast<double>(b.frames() - a.frames()) / a.rate, name_b.c_str());
+    }
 }
 
 // Two sounds that play together: one rate, and the same whole number of buffers.
@@ -45,6 +56,7 @@ void align(Sound& a, const std::string& name_a, Sound& b, const std::string& nam
         throw std::runtime_error("both files must have the same rate, 16000 or 48000 Hz: " + name_a + " has " +
                                  std::to_string(a.rate) + ", " + name_b + " " + std::to_string(b.rate));
     }
+    tell_which_ends_first(a, name_a, b, name_b);
     const size_t buffer = buffer_frames(a.rate);
     const size_t frames = (std::max(a.frames(), b.frames()) + buffer - 1) / buffer * buffer;
     a.samples.resize(frames * a.channels);
@@ -64,6 +76,7 @@ Call read_call(const Options& options)
         Sound heard = read_sound(options.microphones, kMicrophones);
         call.loudspeaker = read_sound(options.reference, kMostReferences);
         align(heard, options.microphones, call.loudspeaker, options.reference);
+        call.live_microphones = heard.channels;
         call.microphones = silence(heard, kMicrophones);
         for (size_t i = 0; i < heard.samples.size(); ++i) {
             call.microphones.samples[i / heard.channels * kMicrophones + i % heard.channels] = heard.samples[i];
@@ -138,6 +151,10 @@ void print_result(const Call& call, const Device& device, const LogWatch& log)
     const double seconds = static_cast<double>(call.sent.frames()) / call.sent.rate;
     std::printf("%s: parameter set %d at %d Hz, %.2f %% of real time\n", device.name.c_str(), log.parameter_set(),
                 log.algorithm_rate(), 100 * call.cpu_seconds / seconds);
+    if (log.microphones() > static_cast<int>(call.live_microphones)) {
+        std::printf("  the set listens to %d microphones, and the recording has %zu\n", log.microphones(),
+                    call.live_microphones);
+    }
     std::printf("  %-18s %7s %7s %7s\n", "dB re full scale", "before", "after", "change");
     const Moments far_talks = talking(call.loudspeaker);
     const Moments far_silent = silent(call.loudspeaker);
