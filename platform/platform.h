@@ -61,9 +61,9 @@ PHONE_API int property_get(const char* key, char* value, const char* default_val
 // are 32.
 PHONE_API unsigned int alsa_pcm_format_to_bits(unsigned int format);
 
-// A stream resampler for interleaved 16-bit samples. `resample` consumes the
-// given input frames and writes at most the given output frames; both counts
-// are changed to what was used and made.
+// Takes a stream of interleaved 16-bit samples to another rate. The counts tell
+// `resample` how many frames `in` holds and `out` has room for, and the caller
+// how many of them were read and written.
 struct resampler_itfe {
     void (*reset)(resampler_itfe* resampler);
     void* unused;

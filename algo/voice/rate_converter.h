@@ -1,6 +1,7 @@
-// Converts 10 ms frames between 8, 16 and 32 kHz with linear-phase FIR filters:
-// 32 kHz microphones down to the chain's rate, and an 8 kHz downlink up to 16 kHz.
-// A state serves one channel and one conversion.
+// Halves, doubles or quarters the rate of a frame: the fixed-point chain brings 32 kHz
+// microphones down to its own 8 or 16 kHz with it, and an 8 kHz downlink up to 16 kHz.
+// The filters delay all frequencies alike. Their past is in the state, so each channel
+// needs one of its own.
 //
 //   ratio   taps   flat up to   stop band   delay, in samples of the higher rate
 //     2      185      0.88        79 dB        92

@@ -2,8 +2,8 @@
 // multi-band compressor. Each setting is a text, addressed by a path, a name and
 // a key, and goes to the DSP as one message.
 //
-// The calls take no lock. Callers that change AI-voice or enable settings from
-// several threads take turns.
+// Nothing here takes a lock. "Enable" keys and the AI voice's settings are remembered
+// between calls, so only one thread at a time may set them.
 #pragma once
 
 #include "talkwell/export.h"

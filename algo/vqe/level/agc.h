@@ -1,9 +1,9 @@
 // Brings the speech of each output channel towards a target level.
 //
-// Runs once a frame on the synthesised samples: the level comes from the
-// samples, the noise from the spectrum by minimum statistics over 108 sub-bands,
-// and only frames with speech move the gain. The samples see a ramp from the
-// previous frame's gain to the new one. Levels are dB re full scale (32768).
+// It stands behind the synthesis and looks at both forms of a frame: the samples tell how
+// loud it is, the spectrum whether that is speech or no more than the floor to which each
+// of its 108 sub-bands keeps falling back. The gain moves only for speech, and glides from
+// one frame's value to the next. Levels are dB re full scale (32768).
 #pragma once
 
 #include <array>

@@ -1,6 +1,7 @@
-// Watches the microphones and tells which are blocked or dead. It compares the
-// levels of pairs of microphones while the near end talks and the far end is
-// quiet; it never changes the sound. Levels are Q15 dB re full scale.
+// Tells which microphones are covered or dead: a near talker reaches them all, so one that
+// stays far below another has a fault. Echo isn't as fair to them, and frames that may hold
+// some don't count, unless kMcJudgeWithFarEnd is set. The sound is left as it is. Levels are
+// Q15 dB re full scale.
 #pragma once
 
 #include <cstdint>
