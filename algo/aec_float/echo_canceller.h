@@ -20,7 +20,8 @@
 // Only the band up to 8 kHz is cancelled. The two upper bands of a 48 kHz frame
 // are turned down by as much as the top of that band was.
 //
-// The state points into itself: it must not be moved after Init.
+// The state points into itself: it must not be moved after Init. Spectra and
+// references must be finite: one NaN harms the sound for good.
 #pragma once
 
 #include <cstdint>

@@ -16,6 +16,8 @@
 //
 // It reads the microphones' own spectra, not the echo canceller's: FMP limits its result to that,
 // but not in frames in which the far end counts as silent (below about -45 dBFS): their echo is sent.
+// The soft syllables of a louder far end are among them: in a very quiet room some 45 dB of the echo of
+// speech at -26 dBFS are taken out, where the canceller alone reaches 60.
 // Both spectra are brought to exponent 6 in place, and are changed by calibration and wind repair.
 // The caller owns the state, which may not be moved, and the scratch.
 #pragma once

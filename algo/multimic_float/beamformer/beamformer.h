@@ -8,7 +8,8 @@
 // outside a sector around broadside. Angles are degrees from the array's axis: 0 lies
 // beyond the last microphone, 90 is broadside. The module adds no delay.
 //
-// The caller keeps the state, which points into itself, at one address.
+// The caller keeps the state, which points into itself, at one address. Spectra must be
+// finite: one NaN harms the sound for good.
 #pragma once
 
 #include <cstdint>

@@ -11,8 +11,9 @@
 // The hold after music only counts down while the music detector runs. Switched off during
 // a hold, it leaves the cepstrum unsmoothed until it runs again or the shared area is cleared.
 //
-// Spectra are unscaled transforms of 16-bit samples. The caller keeps the state,
-// which points into itself, at one address, and the shared area from frame to frame.
+// Spectra are unscaled transforms of 16-bit samples, and must be finite: one NaN harms
+// the sound for good. The caller keeps the state, which points into itself, at one address,
+// and the shared area from frame to frame.
 #pragma once
 
 #include <cstdint>

@@ -20,7 +20,9 @@
 struct AudioHfnrState;
 struct AudioMaintainTrace;
 
+// Both at a multiple of 8.
 constexpr uint32_t kAudioHfnrStateBytes = 57840;
+constexpr uint32_t kAudioHfnrScratchBytes = 11840;
 
 enum HfnrCode : int32_t {
     kHfnrOk = 0,

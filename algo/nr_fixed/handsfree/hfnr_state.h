@@ -82,6 +82,7 @@ struct Frame {
     int32_t limitsQ15[kMaxBins];
     int16_t beamGainsQ15[kMaxBins];
 };
+static_assert(sizeof(Frame) <= kAudioHfnrScratchBytes);
 
 }  // namespace hfnr
 

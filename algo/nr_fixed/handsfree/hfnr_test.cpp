@@ -54,7 +54,7 @@ struct Beam {
 
     std::vector<uint64_t> memory = std::vector<uint64_t>(kAudioHfnrStateBytes / 8);
     AudioHfnrState* const state = reinterpret_cast<AudioHfnrState*>(memory.data());
-    alignas(8) hfnr::Frame scratch;
+    alignas(8) uint8_t scratch[kAudioHfnrScratchBytes];
     int16_t gains[kHfGainWords] = {};
     size_t frameLength;
     Crc32 checksum;

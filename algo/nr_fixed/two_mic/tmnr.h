@@ -19,6 +19,8 @@
 // The echo canceller must have run before, but its output is not the input: its gains would
 // spoil the comparison of the microphones. So `nrOut` still has echo, and the background
 // under it. FMP then holds each bin down to the canceller's and fills in that background.
+// Without the microphone management it leaves out frames whose far end is below about
+// -45 dBFS: their echo is sent.
 #pragma once
 
 #include <cstdint>

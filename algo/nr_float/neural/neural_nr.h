@@ -1,7 +1,8 @@
 // The neural noise reducer of the float uplink chain, in two steps. Apply turns one
 // spectrum into a complex mask of magnitude 1 or less; GainApply, later in the same
 // frame, multiplies the spectrum by it. The network is causal and adds no delay
-// (see network.h). It doesn't depend on the rate.
+// (see network.h). It doesn't depend on the rate. Spectra must be finite: the network
+// never forgets a NaN.
 #pragma once
 
 #include <cstddef>

@@ -8,7 +8,8 @@
 //                   (sets magnitudes only)                (16 kHz, below 4 kHz)
 //
 // The first 31 frames are taken for noise. The two lowest bins are always removed,
-// and bin FFT/2 is left alone. The state points into itself and can't be moved.
+// and bin FFT/2 is left alone. The state points into itself and can't be moved. Spectra
+// must be finite: one NaN harms the sound for good.
 //
 // At 48 kHz the noise is taken to be each bin's least power in 20 frames, and at most
 // a faint hiss: noise that can be heard passes almost as it is.

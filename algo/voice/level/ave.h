@@ -7,8 +7,9 @@
 //   above it              the same                                    the boost, the band's own need, the tilt
 //
 // The uplink's noise reducer measures the noise, so one object must serve both directions;
-// without that, only the fixed mode does anything. For 30 s after the echo canceller has
-// reported double talk, all gains are 0 dB.
+// without that, only the fixed mode does anything. MMHES measures none: to this module a
+// headset that uses it is in a silent room. For 30 s after the echo canceller has reported
+// double talk, all gains are 0 dB.
 #pragma once
 
 #include <array>
