@@ -7,7 +7,7 @@ add_compile_options(-ffp-contract=off -fno-trapping-math -fno-math-errno -Wall -
 if(CMAKE_SYSTEM_PROCESSOR MATCHES "x86_64|AMD64")
   # What every Arm core has must be asked for here: fused and four-lane instructions,
   # and the count of leading zeros with which each fixed-point division begins.
-  # scripts/build tells whoever's processor lacks one of them.
+  # scripts/build turns down a processor that lacks one of them.
   add_compile_options(-mfma -mavx2 -mlzcnt -mbmi2)
 endif()
 if(TALKWELL_SANITIZE)
