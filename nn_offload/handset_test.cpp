@@ -225,6 +225,21 @@ TEST_F(Handset, TellsTheHostWhyAFrameIsNotTaken)
     EXPECT_EQ(DSPHandsetLoadModel(), 1) << "without a worker";
 }
 
+TEST_F(Handset, HostBuffersCanBeMadeAnewForALoadedModel)
+{
+    phone::set_npu_network("anr.omc",
+                           [](const phone::NpuTensors& in, const phone::NpuTensors& out) { out[0][0] = in[0][0]; });
+    CsNNHandsetTensorInfoInit();
+    EXPECT_EQ(process(), kNnSomethingMissing) << "there is no model yet";
+    ASSERT_EQ(DSPHandsetLoadModel(), 0);
+    for (NnTensors* side : {&handset::g_dspNexaImpl.inputs, &handset::g_dspNexaImpl.outputs}) {
+        release_nn_infos(side->infos, static_cast<size_t>(side->count), handset::kLog, "", "");
+    }
+    CsNNHandsetTensorInfoInit();
+    Dsp::block.scalar = 5;
+    EXPECT_EQ(answer().scalar, 5);
+}
+
 TEST_F(Handset, GoesOnWithAnrWhenPnrSupportCameTooLate)
 {
     SetPNRSupportFlag(true);
@@ -310,6 +325,36 @@ TEST_F(HandsetWithPnr, ARegRunThatWaitsKeepsItsWindow)
     free.set_value();
     ASSERT_TRUE(soon([] { return !last_inputs("reg.omc").empty(); }));
     EXPECT_EQ(last_inputs("reg.omc")[0][0], 100.0f) << "frame 1, not 25";
+}
+
+// The steps that the second worker takes for every 24th frame.
+TEST_F(HandsetWithPnr, RegRunsStepByStep)
+{
+    phone::set_npu_network("reg.omc", [](const phone::NpuTensors& in, const phone::NpuTensors& out) {
+        out[0][127] = in[0][320 * 23];
+        out[1][0] = in[1][1028 * 23];
+        out[2][0] = in[1][1028 * 23 + 1027];
+    });
+    EXPECT_EQ(RunREGModel(), kNnSomethingMissing) << "no buffers";
+    ASSERT_EQ(DSPHandsetLoadModel(), 0);
+    EXPECT_EQ(RunREGModel(), 1) << "no tensors";
+    ASSERT_EQ(LoadREGModel(), 0);
+
+    handset::RegFrame frame = {};
+    frame.features[20] = 1.5f;
+    frame.a[0][0] = 0.25f;
+    frame.a[1][513] = -0.75f;
+    EXPECT_EQ(SetInputDataREGModel(frame.a[0], sizeof frame, 47), 0);
+    EXPECT_EQ(RunREGModel(), 0);
+    phone::script_npu("NEXA_ModelManager_runModel", -5);
+    EXPECT_EQ(RunREGModel(), -5);  // the result stays
+
+    handset::NnDspOutputBlock block = {};
+    EXPECT_EQ(GetOutDataREGModel(block.anr), 0);
+    EXPECT_EQ(block.reg[127], 65534);
+    EXPECT_THAT(block.reg_extra, ElementsAre(256, -768));
+    EXPECT_EQ(GetOutDataREGModel(nullptr), 0);
+    EXPECT_TRUE(phone_.logged("GetOutDataREGModel memcpy fail ret: 22"));
 }
 
 TEST_F(HandsetWithPnr, DropsWhatWaitsForOneWorkerWhileTheOtherIsStopped)
