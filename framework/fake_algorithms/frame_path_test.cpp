@@ -171,6 +171,24 @@ TEST_F(FramePath, TriesToGetReadyOnceIn512Calls)
     EXPECT_EQ(handle().bypass[kUplink].bits, kBypassError | kBypassRequested);
 }
 
+// Through the adaptor, the 512th refused buffer brings the next try with it.
+TEST_F(FramePath, ARefusedSetIsTriedAgainWhileTheAdaptorWorks)
+{
+    start({{0, misc_values({kDeviceHandsfree})}, {4, layout(2, 1, 16, 16)}}, 16000);
+    fake.param_result = -19;
+    configure(16000);
+    for (int i = 1; i < 512; ++i) {
+        talk(16000);
+    }
+    ASSERT_NE(handle().adaptor[kUplink], nullptr);
+    EXPECT_EQ(handle().state, kStateNvRead);
+    fake.param_result = 0;
+    const int inits = fake.inits;
+    talk(16000);
+    EXPECT_EQ(handle().state, kStateReady);
+    EXPECT_EQ(fake.inits, inits + 1);
+}
+
 TEST_F(FramePath, AFailingFrameLeavesAsItCame)
 {
     start({{0, misc_values({kDeviceHandsfree})}, {4, {}}}, 16000);
