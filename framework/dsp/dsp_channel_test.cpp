@@ -124,6 +124,23 @@ TEST_F(DspChannel, VoiceAndPlaybackSettings)
     }
 }
 
+// Recording has no settings, and the DSP no dump: both calls only check what they get.
+TEST_F(DspChannel, RecordingSettingsAndDumpsStayHere)
+{
+    EXPECT_EQ(set_parameter_to_record_algo("AGC", "Enable", "true"), 0);
+    dump_dsp_audio_algo(0);
+    EXPECT_TRUE(phone_.log().empty());
+    const char* const kMissing[][3] = {
+        {nullptr, "Enable", "true"}, {"AGC", nullptr, "true"}, {"AGC", "Enable", nullptr}};
+    for (const auto& [name, key, value] : kMissing) {
+        EXPECT_EQ(set_parameter_to_record_algo(name, key, value), -38);
+    }
+    EXPECT_TRUE(phone_.logged("set_parameter_to_record_algo: input args wrong"));
+    dump_dsp_audio_algo(-1);
+    EXPECT_TRUE(phone_.logged("dump_dsp_audio_algo: input args wrong"));
+    EXPECT_TRUE(phone::dsp_messages().empty());
+}
+
 // The DSP knows karaoke's settings and presets by their places in these lists.
 TEST_F(DspChannel, KaraokeSettingsAndPresets)
 {

@@ -48,6 +48,8 @@ TEST_F(MonitorBridge, WithoutCallbacksForwardersAnswerTheirDefault)
     EXPECT_EQ(micblk_change_nvid_report(4, nullptr, 0), 4);
     EXPECT_EQ(voice_quality_device_used_count(5), 0);
     EXPECT_EQ(voice_quality_set_device_count(&info, 1), &info);
+    EXPECT_EQ(voice_quality_set_volume(&info, 1), &info);
+    EXPECT_EQ(voice_quality_set_3a_info(&info), &info);
     EXPECT_EQ(voice_quality_3a_feature_count(1, 6), 1);
     EXPECT_EQ(voice_quality_complexity_set(3, 100), 3);
     EXPECT_EQ(voice_3a_report_dmd(1, 80, 0, 12, 99), 1);
@@ -104,6 +106,15 @@ TEST_F(MonitorBridge, EveryModuleTakesItsWholeRecordAndGivesItBack)
         voice_dfx_cmd_proc(nullptr, 0, module, kReset);
         EXPECT_EQ(installed(), 0) << module;
     }
+}
+
+TEST_F(MonitorBridge, CommonSettingsAreOnlyChecked)
+{
+    uint64_t settings = 1;
+    install(kCommon, settings);
+    EXPECT_TRUE(phone.log().empty());
+    install(kCommon, settings, 7);
+    EXPECT_TRUE(phone.logged("voice_common_set_callback_func set args is wrong!"));
 }
 
 TEST_F(MonitorBridge, ResidentInfoAtLoad)
@@ -208,6 +219,8 @@ TEST_F(MonitorBridge, WorksWithoutTheLibrary)
     EXPECT_EQ(record.uplink_frames, 0u);
     EXPECT_EQ(record.command_entry, voice_dfx_cmd_proc);
     EXPECT_EQ(get_voip_handle(), nullptr);
+    EXPECT_EQ(set_timer_for_bigdata(1, 2, 3, 4, 5, 6), 0);
+    EXPECT_EQ(get_timer_for_bigdata(1, 2, 3, 4, 5, 6), 0);
     EXPECT_EQ(voice_vqm_deinit(&record, 8), -1);
     EXPECT_EQ(voice_vqm_deinit(&record, 32), 0);
     EXPECT_EQ(kyr_openlibrary("/no/such/library.so"), -1);

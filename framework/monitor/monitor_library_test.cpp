@@ -54,6 +54,42 @@ TEST_F(MonitorLibrary, ItsCallbacksGoBeforeItsCode)
     EXPECT_EQ(phone::monitor_count("rx spkout process"), 1);
 }
 
+// Calls that the framework itself never makes.
+TEST_F(MonitorLibrary, GetsWhatTheHostPassesOn)
+{
+    phone.add_monitor();
+    ASSERT_EQ(voice_vqm_first_init(&g_vqm_init, sizeof(g_vqm_init)), 0);
+    phone::clear_monitor_calls();
+    phone::set_monitor_answer("set_timer_for_bigdata", 7);
+    phone::set_monitor_answer("get_timer_for_bigdata", 8);
+    EXPECT_EQ(set_timer_for_bigdata(1, 2, 3, 4, 5, 6), 7);
+    EXPECT_EQ(get_timer_for_bigdata(6, 5, 4, 3, 2, 1), 8);
+    int info = 0;
+    voice_quality_set_volume(&info, 9);
+    voice_quality_set_3a_info(&info);
+    vqm_tx_mic_get_param(&info, 10);
+    vqm_tx_codecin_get_param(&info, 11);
+    vqm_rx_codecout_get_param(&info, 12);
+    vqm_rx_spkout_get_param(&info, 13);
+
+    const auto address = static_cast<int64_t>(reinterpret_cast<intptr_t>(&info));
+    const std::pair<std::string, std::vector<int64_t>> kExpected[] = {
+        {"set_timer_for_bigdata", {1, 2, 3, 4, 5, 6}},
+        {"get_timer_for_bigdata", {6, 5, 4, 3, 2, 1}},
+        {"quality volume", {address, 9}},
+        {"quality 3a info", {address}},
+        {"tx micin get_param", {10}},
+        {"tx codecin get_param", {11}},
+        {"rx codecout get_param", {12}},
+        {"rx spkout get_param", {13}},
+    };
+    const std::vector<phone::MonitorCall> calls = phone::monitor_calls();
+    ASSERT_EQ(calls.size(), std::size(kExpected));
+    for (size_t i = 0; i < calls.size(); ++i) {
+        EXPECT_EQ(std::pair(calls[i].name, calls[i].arguments), kExpected[i]);
+    }
+}
+
 TEST_F(MonitorLibrary, UnusableLibraryIsClosedAgain)
 {
     phone.add_monitor();

@@ -60,6 +60,11 @@ TEST(PcmFormat, ChannelsThatOneSideLacks)
     EXPECT_THAT((run<int16_t, int16_t>(interleave_16bit, 2, {5, 6}, 1)), ElementsAre(5, 5, 6, 6));
     EXPECT_THAT((run<int16_t, int16_t>(interleave_16bit, 3, {1, 2, 3, 4}, 2)), ElementsAre(1, 3, 3, 2, 4, 4));
     EXPECT_THAT((run<int16_t, int16_t>(interleave_16bit, 1, {1, 2, 3, 4}, 2)), ElementsAre(1, 2));
+    // The same for the other widths.
+    EXPECT_THAT((run<int32_t, int32_t>(deinterleave_32bit, 1, {70000, 2, -5, 4}, 2)), ElementsAre(70000, -5));
+    EXPECT_THAT((run<int32_t, int16_t>(deinterleave_16bit_to_32bit, 1, {1, 2, -3, 4}, 2)), ElementsAre(65536, -196608));
+    EXPECT_THAT((run<int32_t, int32_t>(interleave_32bit, 2, {70000, -5}, 1)), ElementsAre(70000, 70000, -5, -5));
+    EXPECT_THAT((run<int16_t, int32_t>(interleave_32bit_to_16bit, 2, {65535, -65537}, 1)), ElementsAre(0, 0, -2, -2));
 }
 
 // Every channel count takes the same way, whether or not the compiler knows it.

@@ -48,7 +48,7 @@ protected:
 TEST_F(SharedConfig, MiscellaneousSetReachesGettersAndDsp)
 {
     phone_.write(std::string(kFiles) + "voip_default.xml",
-                 R"(<V><NV ID="0" PARAM_VALUE="[FFFA,3,1,1,1,203,64,0, 0,0,0,0, 0,0,2,0, 1,0,2,0]"/></V>)");
+                 R"(<V><NV ID="0" PARAM_VALUE="[FFFA,3,1,1,1,203,64,5, 0,0,0,0, 0,0,2,0, 1,0,2,0]"/></V>)");
     read_again();
     int16_t gains[2] = {};
     get_ap_algo_bypass_gain(gains, 1);
@@ -58,6 +58,7 @@ TEST_F(SharedConfig, MiscellaneousSetReachesGettersAndDsp)
     EXPECT_EQ(get_ap_algo_support_rates(), kAlgoRate16k);
     EXPECT_EQ(get_md_fade_params(), 0x203);
     EXPECT_EQ(get_rms_print_interval(), 100);
+    EXPECT_EQ(get_algo_type_config(), 5);
     EXPECT_TRUE(is_mic_check_enabled());
     EXPECT_TRUE(ignore_app_bypass());
     uint32_t count = 0;
