@@ -146,32 +146,36 @@ TEST(FloatAec, RefusesAFrameThatLacksAnyBufferItWouldUse)
     EXPECT_EQ(aec.out.bandMode, 1);
 }
 
-TEST(FloatAec, WithoutAFarEndPassesTheLowestBandAndTurnsDownTheUpperOnes)
+TEST(FloatAec, WithoutAFarEndPassesTheLowestBandAndTurnsDownAllAbove4875Hz)
 {
     Params params = AUDIO_VQE_AEC_CFG_TAB;
     params.nlpOn = 0;
-    TestCanceller aec({.refs = 2, .bands = 3}, params);
-    for (uint32_t band = 0; band < 3; ++band) {
-        std::copy_n(signals::noise(kRateHz, 0.1, band, -20).begin(), 1026, aec.mics.entries[0][band]);
-    }
-    for (const int set : {kSetA, kSetB}) {
-        std::fill_n(aec.out.entries[set][0], 1026, NAN);
-    }
-    aec.out.echoFlag = 1;
-    ASSERT_EQ(aec.apply(), 0);
-    ASSERT_EQ(aec.apply(), 0);
-
-    EXPECT_EQ(aec.out.echoFlag, 0);
-    EXPECT_TRUE(std::isfinite(aec.state.klmRecords[0][1].errPsd[512])) << "what the caller left in the top bin";
-    const auto& mic = aec.mics.entries[0];
-    for (const int set : {kSetA, kSetB}) {
-        const auto& out = aec.out.entries[set];
-        for (int i = 0; i < 1024; ++i) {
-            ASSERT_NEAR(out[0][i] / mic[0][i], i < 2 * (512 - 200) ? 1.0 : 0.81, 1e-6) << i;
-            ASSERT_NEAR(out[1][i] / mic[1][i], 0.81 * 0.81, 1e-6) << i;
-            ASSERT_NEAR(out[2][i] / mic[2][i], 0.81, 1e-6) << i;
+    for (const int16_t frame : {160, 256}) {
+        TestCanceller aec({.frame = frame, .refs = 2, .bands = 3}, params);
+        const int floats = aec.fft + 2;
+        for (uint32_t band = 0; band < 3; ++band) {
+            std::copy_n(signals::noise(kRateHz, 0.1, band, -20).begin(), floats, aec.mics.entries[0][band]);
         }
-        EXPECT_EQ(out[0][1024], 0.0f);
+        for (const int set : {kSetA, kSetB}) {
+            std::fill_n(aec.out.entries[set][0], floats, NAN);
+        }
+        aec.out.echoFlag = 1;
+        ASSERT_EQ(aec.apply(), 0);
+        ASSERT_EQ(aec.apply(), 0);
+
+        EXPECT_EQ(aec.out.echoFlag, 0);
+        EXPECT_TRUE(std::isfinite(aec.state.klmRecords[0][1].errPsd[aec.fft / 2])) << "the caller's top bin";
+        const auto& mic = aec.mics.entries[0];
+        for (const int set : {kSetA, kSetB}) {
+            const auto& out = aec.out.entries[set];
+            for (int i = 0; i < aec.fft; ++i) {
+                const double hz = i / 2 * kRateHz / static_cast<double>(aec.fft);
+                ASSERT_NEAR(out[0][i] / mic[0][i], hz < 4875 ? 1.0 : 0.81, 1e-6) << hz;
+                ASSERT_NEAR(out[1][i] / mic[1][i], 0.81 * 0.81, 1e-6) << hz;
+                ASSERT_NEAR(out[2][i] / mic[2][i], 0.81, 1e-6) << hz;
+            }
+            EXPECT_EQ(out[0][aec.fft], 0.0f);
+        }
     }
 }
 

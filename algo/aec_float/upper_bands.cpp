@@ -10,7 +10,7 @@ using namespace aec_float;
 namespace {
 
 constexpr float kLargestRatio = 0.9f;  // of magnitudes
-constexpr int kTopBins = 200;          // of the lowest band
+constexpr int kTopHz = 3125;           // how much of the lowest band follows the others
 
 // The mean of |out| / |mic| over the upper half of the band.
 float surviving_share(const float* mic, const float* out, int bins)
@@ -30,7 +30,7 @@ void aec_float::follow_in_upper_bands(const AudioVqeAecState& state, float* cons
     const int bins = state.binCount;
     const float share = at_most(surviving_share(mic[0], out[0], bins), kLargestRatio);
     const float gain = share * share;
-    scale_bins(out[0], bins - kTopBins, bins, gain);
+    scale_bins(out[0], bins - bin_of(state, kTopHz), bins, gain);
 
     std::copy_n(mic[1], state.fftLen, out[1]);
     scale_bins(out[1], 0, bins, gain * gain);
