@@ -141,14 +141,13 @@ struct Call {
     AudioVoiceCompensation compensation{};
     int frames = 0;
     int tries = 0;
-    bool half_set = false;  // a soft update was refused part of the way
 
     // Parked and stored sets haven't been checked yet.
     template <typename Frame>
     void expect_success(Frame frame) const
     {
         const AudioVoiceState& state = *chain.state;
-        const bool may_fail = half_set || state.magic != kVoiceRunning || is_fading_out(state.upFade) ||
+        const bool may_fail = state.magic != kVoiceRunning || is_fading_out(state.upFade) ||
                               is_fading_out(state.dnFade) || state.backup.stored;
         if (frame() != kVoiceOk && !may_fail) {
             std::abort();
@@ -223,7 +222,7 @@ struct Call {
                 AudioVoiceReset(&chain.config, chain.state);
                 break;
             case 3:
-                half_set |= AudioVoiceSoftSetParams(&chain.io, &set, &chain.scratch, sizeof(set), 0) != kVoiceOk;
+                AudioVoiceSoftSetParams(&chain.io, &set, &chain.scratch, sizeof(set), 0);
                 break;
             case 4:
                 input.change(compensation);

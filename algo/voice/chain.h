@@ -130,6 +130,8 @@ inline AudioVoiceSpeakerParams second_speaker_params(AudioVoiceParams& params)
 // Clears the state's memory too, which the module's own Init doesn't.
 int32_t init_voice_bwe(AudioBweState* bwe);
 
+// What setting them would refuse.
+uint32_t check_voice_compensation(const AudioVoiceState& state, const AudioVoiceCompensation& tables);
 uint32_t set_voice_compensation(AudioVoiceState& state, const AudioVoiceCompensation& tables,
                                 AudioVoiceMemBlock* scratch);
 

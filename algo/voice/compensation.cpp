@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "algo/common/carver.h"
+#include "algo/common/rules.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/voice/chain.h"
 #include "algo/voice/eq/fir_design.h"
@@ -25,29 +26,44 @@ struct BellBank {
     int16_t* skip;
 };
 
-uint32_t design_bells(const AudioVoiceBiquadTable& table, const BellBank& bank)
+using BellParams = std::array<int32_t, kBiquadParamCount>;  // all of them in Q15
+
+BellParams bell_params(const AudioVoiceBiquadTable& table, int k)
 {
-    const bool fine = table.useFine == 1;
+    const AudioVoiceBiquadTable::Bell bell = table.bells[k];
+    const AudioVoiceBiquadTable::FineBell fine = table.fine[k];
+    const bool use_fine = table.useFine == 1;
+    BellParams params{};
+    params[kBiquadCentreHz] = bell.centreHz * fix::kOneQ15;
+    params[kBiquadGainDb] = use_fine ? fine.gainTenthDb * kTenthQ15 : bell.gainDb * fix::kOneQ15;
+    params[kBiquadQuality] = use_fine ? fine.qualityTenths * kTenthQ15 : bell.quality * fix::kOneQ15;
+    return params;
+}
+
+bool bells_are_usable(const AudioVoiceBiquadTable& table)
+{
+    if (outside(table.count, 0, kVoiceMaxBells)) {
+        return false;
+    }
     for (int k = 0; k < table.count; ++k) {
-        const AudioVoiceBiquadTable::Bell bell = table.bells[k];
-        const int32_t gain_q15 = fine ? table.fine[k].gainTenthDb * kTenthQ15 : bell.gainDb * fix::kOneQ15;
-        const int32_t quality_q15 = fine ? table.fine[k].qualityTenths * kTenthQ15 : bell.quality * fix::kOneQ15;
-        const bool empty = bell.centreHz == 0 && gain_q15 == 0 && quality_q15 == 0;
-        if (empty || std::abs(bell.gainDb) > kLargestBellGainDb) {
-            return kVoiceBadCompensation;
+        if (bell_params(table, k) == BellParams{} || std::abs(table.bells[k].gainDb) > kLargestBellGainDb) {
+            return false;
         }
-        if (bell.centreHz >= bank.sections[k].rate / 2) {
+    }
+    return true;
+}
+
+void design_bells(const AudioVoiceBiquadTable& table, const BellBank& bank)
+{
+    for (int k = 0; k < table.count; ++k) {
+        if (table.bells[k].centreHz >= bank.sections[k].rate / 2) {
             bank.skip[k] = 1;
             continue;
         }
-        int32_t* const params_q15 = bank.paramsQ15[k];
-        params_q15[kBiquadCentreHz] = bell.centreHz * fix::kOneQ15;
-        params_q15[kBiquadGainDb] = gain_q15;
-        params_q15[kBiquadQuality] = quality_q15;
-        AudioBiquadSetparam(&bank.sections[k], params_q15);
+        std::ranges::copy(bell_params(table, k), bank.paramsQ15[k]);
+        AudioBiquadSetparam(&bank.sections[k], bank.paramsQ15[k]);
         bank.ahead[k] = bank.sections[k];
     }
-    return kVoiceOk;
 }
 
 // ---- The response for each bin ----
@@ -90,6 +106,14 @@ void design_response(AudioEqFirState* eq, const AudioVoiceFirTable& table, uint1
 
 }  // namespace
 
+uint32_t check_voice_compensation(const AudioVoiceState& state, const AudioVoiceCompensation& tables)
+{
+    return bells_are_usable(tables.iirReceiver) && bells_are_usable(tables.iirSpeaker) &&
+                   responses_are_usable(state, tables.firReceiver, tables.firSpeaker)
+               ? kVoiceOk
+               : kVoiceBadCompensation;
+}
+
 uint32_t set_voice_compensation(AudioVoiceState& state, const AudioVoiceCompensation& tables,
                                 AudioVoiceMemBlock* scratch)
 {
@@ -105,19 +129,14 @@ extern "C" {
 uint32_t AudioVoiceCalcBqParams(AudioCommonState* common, const AudioVoiceBiquadTable* iir_receiver,
                                 const AudioVoiceBiquadTable* iir_speaker)
 {
-    for (const AudioVoiceBiquadTable* table : {iir_receiver, iir_speaker}) {
-        if (table->count < 0 || table->count > kVoiceMaxBells) {
-            return kVoiceBadCompensation;
-        }
+    if (!bells_are_usable(*iir_receiver) || !bells_are_usable(*iir_speaker)) {
+        return kVoiceBadCompensation;
     }
     common->recvBqCount = iir_receiver->count;
     common->spkBqCount = iir_speaker->count;
-    VoiceSteps steps{
-        design_bells(*iir_receiver, {common->recvBq, common->recvBqNext, common->recvBqParam, common->recvBqSkip})};
-    steps.run([&] {
-        return design_bells(*iir_speaker, {common->spkBq, common->spkBqNext, common->spkBqParam, common->spkBqSkip});
-    });
-    return steps.code;
+    design_bells(*iir_receiver, {common->recvBq, common->recvBqNext, common->recvBqParam, common->recvBqSkip});
+    design_bells(*iir_speaker, {common->spkBq, common->spkBqNext, common->spkBqParam, common->spkBqSkip});
+    return kVoiceOk;
 }
 
 uint32_t AudioVoiceSetCompensateEqParams(AudioVoiceIo* io, const AudioVoiceFirTable* fir_receiver,
@@ -146,9 +165,9 @@ uint32_t AudioVoiceSetCompensateEqParams(AudioVoiceIo* io, const AudioVoiceFirTa
     }
     VoiceSteps steps{check_voice_scratch(state, io->scratch)};
     steps.run([&] { return has_been_reset(state) ? kVoiceOk : kVoiceNotReady; });
-    steps.run([&] { return AudioVoiceCalcBqParams(state.common, iir_receiver, iir_speaker); });
     steps.run(
         [&] { return responses_are_usable(state, *fir_receiver, *fir_speaker) ? kVoiceOk : kVoiceBadCompensation; });
+    steps.run([&] { return AudioVoiceCalcBqParams(state.common, iir_receiver, iir_speaker); });
     if (steps.code != kVoiceOk) {
         return steps.code;
     }

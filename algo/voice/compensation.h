@@ -50,7 +50,7 @@ TALKWELL_API uint32_t AudioVoiceSetCompensateEqParams(AudioVoiceIo* io, const Au
                                                       const AudioVoiceFirTable* fir_speaker,
                                                       const AudioVoiceBiquadTable* iir_receiver,
                                                       const AudioVoiceBiquadTable* iir_speaker);
-// The bells before a refused one stay set.
+// One bad bell, and none is set.
 TALKWELL_API uint32_t AudioVoiceCalcBqParams(AudioCommonState* common, const AudioVoiceBiquadTable* iir_receiver,
                                              const AudioVoiceBiquadTable* iir_speaker);
 

@@ -242,18 +242,18 @@ TEST(VoiceCompensation, RefusesTablesOutOfRange)
     } cases[] = {
         {[](Tables& t) { t.firSpeaker.gainHalfDb[511] = 61; }, kVoiceBadCompensation},
         {[](Tables& t) { t.firReceiver.gainHalfDb[0] = -101; }, kVoiceBadCompensation},
-        {[](Tables& t) { t.firReceiver.gainHalfDb[0] = -100, t.firReceiver.gainHalfDb[9] = 60; }, kVoiceOk},
         {[](Tables& t) { t.iirReceiver.count = 13; }, kVoiceBadCompensation},
         {[](Tables& t) { t.iirSpeaker.count = -1; }, kVoiceBadCompensation},
         {[](Tables& t) { t.iirReceiver.count = 2; }, kVoiceBadCompensation},
         {[](Tables& t) { t.iirSpeaker.bells[1].gainDb = -41; }, kVoiceBadCompensation},
+        {[](Tables& t) { t.firReceiver.gainHalfDb[0] = -100, t.firReceiver.gainHalfDb[9] = 60; }, kVoiceOk},
     };
     TestChain chain(compensating(ready_voice_params(0, kVoiceDnEq)));
     for (const auto& c : cases) {
         Tables tables = example_compensation();
         c.change(tables);
         EXPECT_EQ(set_voice_compensation(*chain.state, tables, &chain.scratch), c.code);
-        EXPECT_EQ(chain.frame_down({}), kVoiceOk);
+        EXPECT_NEAR(gain_db(chain, 1000), c.code == kVoiceOk ? 2 : 0, 0.2) << "a refused table changes nothing";
     }
     EXPECT_EQ(AudioVoiceSetCompensateEqParams(&chain.io, nullptr, nullptr, nullptr, nullptr), kVoiceNullTable);
     EXPECT_EQ(set_voice_compensation(*chain.state, {}, nullptr), kVoiceNullScratch);
@@ -320,7 +320,65 @@ TEST(VoiceSoftUpdate, KeepsTheAgcsGainAndLeavesARefusedModuleOff)
     params.enables.down = kVoiceDnEq | kVoiceDnDrc;
     params.drcDn = {};
     EXPECT_EQ(soft_set(chain, params), voice_code(kVoiceDrcDnBase, kAudioDrcKneesOutOfOrder));
-    EXPECT_NEAR(gain_db(chain, 1000), 0, 0.1);
+    EXPECT_FALSE(chain.state->en.drcDn);
+    EXPECT_NEAR(gain_db(chain, 1000), 6, 0.1);
+}
+
+TEST(VoiceSoftUpdate, ARefusedSetLeavesAllOfTheSoundAsItWas)
+{
+    using Params = AudioVoiceParams;
+    const struct {
+        void (*spoil)(Params&);
+        uint32_t code;
+    } cases[] = {
+        {[](Params&) {}, kVoiceOk},
+        {[](Params& p) { p.agcDn = {}; }, voice_code(kVoiceAgcDnBase, kAudioAgcSpeechThresholdTooHigh)},
+        {[](Params& p) { p.drcDn = {}; }, voice_code(kVoiceDrcDnBase, kAudioDrcKneesOutOfOrder)},
+        {[](Params& p) { p.eqDn.rangeHighHz = 4001; }, voice_code(kVoiceEqDnBase, kAudioEqBadRange)},
+        {[](Params& p) { p.eqDn.dynamic.tapShift = 3; }, voice_code(kVoiceEqDnBase, kAudioEqTapShiftTooLarge)},
+        {[](Params& p) { p.eqDn.level.modeBits = 1; }, voice_code(kVoiceEqDnBase, kAudioEqRegionEmpty)},
+        {[](Params& p) { p.deesser.strengthDb = 31; }, voice_code(kVoiceDeesserBase, kAudioDeesserTooStrong)},
+        {[](Params& p) { p.ave.packed[9] = 16; }, voice_code(kVoiceAveBase, kAudioAveBadDeviationLimit)},
+        {[](Params& p) { p.bwe.cutoffBins = 97; }, voice_code(kVoiceBweBase, kAudioBweBadParams)},
+        {[](Params& p) { p.limiterDn.thresholdDb = 1; },
+         voice_code(kVoiceLimiterDnBase, kAudioLimiterThresholdAboveZero)},
+        {[](Params& p) { p.limiterDn.modeBits = kAudioLimiterForbiddenBit; },
+         voice_code(kVoiceLimiterDnBase, kAudioLimiterBadClassMask)},
+        {[](Params& p) { p.second.ddrc.noiseCeilingDb = 1; },
+         voice_code(kVoiceDdrcBase, kAudioDdrcNoiseCeilingOutOfRange)},
+        {[](Params& p) { p.second.limiter.thresholdDb = 1; },
+         voice_code(kVoiceLimiterDnBase, kAudioLimiterThresholdAboveZero)},
+    };
+    // Everything is on, and the update would change all of it.
+    constexpr uint16_t kAll = kVoiceDnAgc | kVoiceDnDrc | kVoiceDnEq | kVoiceDnDeesser | kVoiceDnAve | kVoiceDnBwe |
+                              kVoiceDnLimiter | kVoiceDnDdrc;
+    Params params = stereo_params([](AudioCommonParam&) {});
+    params.enables.down = params.second.enables = kAll;
+    change_agc(params.agcDn, [](AudioAgcTuning& agc) { agc.maxGainQuarterDb = 4 * 6; });
+    Params update = params;
+    change_agc(update.agcDn, [](AudioAgcTuning& agc) { agc.maxGainQuarterDb = 0; });
+    update.drcDn.makeupQuarterDb = -24;
+    update.bwe.alwaysExtend = 1;
+    update.bwe.cutoffBins = 96;
+    update.limiterDn.thresholdDb = update.second.limiter.thresholdDb = -30;
+    std::ranges::fill(update.eqDn.gainsDb, 19);
+    update.second.eq = update.eqDn;
+
+    const Signal talker = signals::speech(8000, 0.5, 1, -20);
+    const auto play_on = [&](TestChain& chain) {
+        return signals::followed_by(chain.receive(talker), chain.second_speaker);
+    };
+    TestChain undisturbed(params, stereo_config(kRateIndex8k));
+    play_on(undisturbed);
+    const Signal as_it_was = play_on(undisturbed);
+    for (const auto& c : cases) {
+        TestChain chain(params, stereo_config(kRateIndex8k));
+        play_on(chain);
+        Params spoilt = update;
+        c.spoil(spoilt);
+        EXPECT_EQ(soft_set(chain, spoilt), c.code);
+        EXPECT_EQ(play_on(chain) == as_it_was, c.code != kVoiceOk) << c.code;
+    }
 }
 
 TEST(VoiceSoftUpdate, TheAdaptiveVolumesBoostEndsWithIt)
@@ -398,6 +456,37 @@ TEST(VoiceSoundField, EachSceneHasItsVolumeAndCompensation)
         EXPECT_EQ(AudioVoiceBakupParams(chain.state, blocks, 512), kVoiceNullBackupCompensation + 7);
         blocks[2] = nullptr;
         EXPECT_EQ(AudioVoiceBakupParams(chain.state, blocks, 512), kVoiceNullBackupVolume + 2);
+    }
+}
+
+TEST(VoiceSoundField, ARefusedSceneKeepsTheSoundOfTheLast)
+{
+    AudioVoiceParams params = compensating(ready_voice_params(0, kVoiceDnEq));
+    change_common(params, [](AudioCommonParam& common) { common.soundFieldEnable = 1; });
+    AudioVoiceParams volume = params;
+    std::ranges::fill(volume.eqDn.gainsDb, 19);
+    AudioVoiceCompensation shaped = example_compensation();
+    for (const bool bad_volume : {true, false}) {
+        volume.eqDn.rangeHighHz = bad_volume ? 8001 : 0;
+        shaped.iirSpeaker.count = bad_volume ? 2 : 13;
+        TestChain chain(params);
+        const void* blocks[] = {&volume,
+                                &volume,
+                                &volume,
+                                nullptr,
+                                &shaped.firReceiver,
+                                &shaped.firSpeaker,
+                                &shaped.iirReceiver,
+                                &shaped.iirSpeaker,
+                                &shaped.firReceiver,
+                                &shaped.firSpeaker,
+                                &shaped.iirReceiver,
+                                &shaped.iirSpeaker};
+        ASSERT_EQ(AudioVoiceBakupParams(chain.state, blocks, 512), kVoiceOk);
+        chain.dynamic.soundField = 0;
+        EXPECT_EQ(chain.frame_down({}),
+                  bad_volume ? voice_code(kVoiceEqDnBase, kAudioEqBadRange) : uint32_t{kVoiceBadCompensation});
+        EXPECT_NEAR(gain_db(chain, 1000), 0, 0.2);
     }
 }
 

@@ -12,30 +12,59 @@ constexpr int kTablesPerScene = 4;
 // Places in AudioVoiceBackup.
 enum StoredSet { kUsualSet = 0, kAlternativeSet = 1, kVariantVolumeSet = 2 };
 
-// A module that may be switched: it starts afresh when it was off, and is on only once it has its parameters.
-template <typename Init, typename Set>
-void switch_module(VoiceSteps& steps, uint8_t& on, bool wanted, AudioVoiceModuleBase base, Init init, Set set)
-{
-    steps.run_if(wanted && !on, base, init);
-    steps.run_if(wanted, base, set);
-    if (steps.code == kVoiceOk) {
-        on = wanted;
+// Goes over the modules of an update, first only to ask each whether it would take its record.
+struct ModuleUpdates {
+    bool asking;
+    VoiceSteps steps;
+
+    template <typename Check, typename Set>
+    void update_if(bool wanted, AudioVoiceModuleBase base, Check check, Set set)
+    {
+        steps.run_if(wanted, base, [&]() -> int32_t { return asking ? check() : set(); });
     }
+
+    // A module that may be switched: it starts afresh when it was off.
+    template <typename Check, typename Init, typename Set>
+    void switch_to(uint8_t& on, bool wanted, AudioVoiceModuleBase base, Check check, Init init, Set set)
+    {
+        steps.run_if(!asking && wanted && !on, base, init);
+        update_if(wanted, base, check, set);
+        if (!asking && steps.code == kVoiceOk) {
+            on = wanted;
+        }
+    }
+};
+
+// The call goes on when a record is refused, so all of its sound must stay as it was.
+template <typename GoOver>
+uint32_t update_all_or_none(GoOver go_over_modules)
+{
+    ModuleUpdates updates{.asking = true, .steps = {}};
+    go_over_modules(updates);
+    updates.asking = false;
+    if (updates.steps.code == kVoiceOk) {
+        go_over_modules(updates);
+    }
+    return updates.steps.code;
 }
 
-void update_agc_and_drc(VoiceSteps& steps, AudioVoiceState& state, const AudioVoiceParams& params)
+void update_agc_and_drc(ModuleUpdates& updates, AudioVoiceState& state, const AudioVoiceParams& params)
 {
     const AudioVoiceDnHandle& dn = state.dn;
     const bool keep_gain = state.en.agcDn;
-    state.common->drcWords.frames = 0;  // the make-up gain ramps on from where it is
-    switch_module(
-        steps, state.en.agcDn, params.enables.down & kVoiceDnAgc, kVoiceAgcDnBase,
+    updates.switch_to(
+        state.en.agcDn, params.enables.down & kVoiceDnAgc, kVoiceAgcDnBase,
+        [&] { return Zelvo_AGC_CheckParams(&params.agcDn); },
         [&] { return AudioAgcInit(dn.agc, state.rateIndex, kAudioAgcNoStartGain, kVoiceDownlink); },
         [&] { return AudioAgcSetParams(dn.agc, keep_gain, &params.agcDn); });
-    switch_module(
-        steps, state.en.drcDn, params.enables.down & kVoiceDnDrc, kVoiceDrcDnBase,
+    updates.switch_to(
+        state.en.drcDn, params.enables.down & kVoiceDnDrc, kVoiceDrcDnBase,
+        [&] { return drc_check_params(params.drcDn); },
         [&] { return AudioDrcInit(dn.drc, state.rateIndex, kVoiceDownlink); },
-        [&] { return AudioDrcSetParams(dn.drc, &params.drcDn); });
+        [&] {
+            state.common->drcWords.frames = 0;  // the make-up gain ramps on from where it is
+            return AudioDrcSetParams(dn.drc, &params.drcDn);
+        });
 }
 
 // One loudspeaker's update. Equaliser, compressor and limiter can't be switched without a click:
@@ -58,49 +87,84 @@ SpeakerUpdate main_speaker_update(AudioVoiceState& state, AudioVoiceParams& para
     return update;
 }
 
-void update_equaliser(VoiceSteps& steps, const SpeakerUpdate& update, void* scratch)
+void update_equaliser(ModuleUpdates& updates, const SpeakerUpdate& update, void* scratch)
 {
-    steps.run_if(update.on.eq && update.wanted.eq, kVoiceEqDnBase,
-                 [&] { return AudioEqFirSetParams(update.speaker.eq, &update.params.eq, kVoiceDownlink, scratch); });
+    const AudioEqFirParams& params = update.params.eq;
+    updates.update_if(
+        update.on.eq && update.wanted.eq, kVoiceEqDnBase,
+        [&] { return eq_check_params(update.speaker.eq, params, kVoiceDownlink); },
+        [&] { return AudioEqFirSetParams(update.speaker.eq, &params, kVoiceDownlink, scratch); });
 }
 
-void update_switchable_modules(VoiceSteps& steps, const SpeakerUpdate& update)
+void update_switchable_modules(ModuleUpdates& updates, const SpeakerUpdate& update)
 {
     const AudioVoiceSpeaker& speaker = update.speaker;
+    const AudioVoiceSpeakerParams& params = update.params;
     const uint16_t rate = update.state.rateIndex;
-    switch_module(
-        steps, update.on.deesser, update.wanted.deesser, kVoiceDeesserBase,
-        [&] { return AudioDeesserInit(speaker.deesser, rate); },
-        [&] { return AudioDeesserSetParams(speaker.deesser, &update.params.deesser); });
-    switch_module(
-        steps, update.on.ave, update.wanted.ave, kVoiceAveBase,
+    updates.switch_to(
+        update.on.deesser, update.wanted.deesser, kVoiceDeesserBase,
+        [&] { return deesser_check_params(params.deesser); }, [&] { return AudioDeesserInit(speaker.deesser, rate); },
+        [&] { return AudioDeesserSetParams(speaker.deesser, &params.deesser); });
+    updates.switch_to(
+        update.on.ave, update.wanted.ave, kVoiceAveBase, [&] { return ave_check_params(params.ave); },
         [&] { return AudioAveInit(speaker.ave, rate, static_cast<uint16_t>(update.state.procRateIndex)); },
-        [&] { return AudioAveSetParams(speaker.ave, &update.params.ave); });
-    switch_module(
-        steps, update.on.bwe, update.wanted.bwe && speaker.bwe != nullptr, kVoiceBweBase,
-        [&] { return AudioBweInit(speaker.bwe); }, [&] { return AudioBweSetParams(speaker.bwe, &update.params.bwe); });
+        [&] { return AudioAveSetParams(speaker.ave, &params.ave); });
+    updates.switch_to(
+        update.on.bwe, update.wanted.bwe && speaker.bwe != nullptr, kVoiceBweBase,
+        [&] { return bwe_check_params(params.bwe); }, [&] { return AudioBweInit(speaker.bwe); },
+        [&] { return AudioBweSetParams(speaker.bwe, &params.bwe); });
 }
 
-void update_limiter(VoiceSteps& steps, const SpeakerUpdate& update)
+void update_limiter(ModuleUpdates& updates, const SpeakerUpdate& update)
 {
-    steps.run_if(update.on.limiter && update.wanted.limiter, kVoiceLimiterDnBase, [&] {
-        update.params.limiter.filterSel = update.speaker.limiter->filterSel;  // its filters are in mid-signal
-        return AudioLimiterSetParams(update.speaker.limiter, &update.params.limiter);
-    });
+    AudioLimiterParams& params = update.params.limiter;
+    const bool wanted = update.on.limiter && update.wanted.limiter;
+    if (wanted) {
+        params.filterSel = update.speaker.limiter->filterSel;  // its filters are in mid-signal
+    }
+    updates.update_if(
+        wanted, kVoiceLimiterDnBase, [&] { return limiter_check_params(params); },
+        [&] { return AudioLimiterSetParams(update.speaker.limiter, &params); });
+}
+
+void update_second_speaker(ModuleUpdates& updates, AudioVoiceState& state, AudioCommonState& common,
+                           AudioVoiceParams& params, void* scratch, uint32_t length)
+{
+    if (!has_second_speaker(state, common)) {
+        common.param.stereoEnable = 0;
+        return;
+    }
+    if (length < sizeof(params)) {
+        updates.steps.run([] { return kVoiceBadParamLength; });
+        return;
+    }
+    const SpeakerUpdate update = {state, state.second, state.en2, speaker_enables(params.second.enables),
+                                  second_speaker_params(params)};
+    updates.update_if(
+        update.on.ddrc && update.wanted.ddrc, kVoiceDdrcBase, [&] { return ddrc_check_params(update.params.ddrc); },
+        [&] { return AudioDdrcSetParams(update.speaker.ddrc, &update.params.ddrc); });
+    update_equaliser(updates, update, scratch);
+    update_switchable_modules(updates, update);
+    update_limiter(updates, update);
+    if (!updates.asking && updates.steps.code == kVoiceOk) {
+        state.mutes = params.second.mutes & (kVoiceMuteMain | kVoiceMuteSecond);
+        state.stereoWord = params.second.stereoWord;
+    }
 }
 
 uint32_t update_downlink(AudioVoiceState& state, AudioVoiceParams& params, const AudioVoiceMemBlock* scratch,
                          uint32_t length)
 {
     const SpeakerUpdate update = main_speaker_update(state, params);
-    VoiceSteps steps;
-    update_agc_and_drc(steps, state, params);
-    update_equaliser(steps, update, scratch->memory);
-    update_switchable_modules(steps, update);
-    update_limiter(steps, update);
-    steps.run([&] { return AudioVoiceSoftDivSet(&params, &state, scratch, state.common, length); });
+    const uint32_t code = update_all_or_none([&](ModuleUpdates& updates) {
+        update_agc_and_drc(updates, state, params);
+        update_equaliser(updates, update, scratch->memory);
+        update_switchable_modules(updates, update);
+        update_limiter(updates, update);
+        update_second_speaker(updates, state, *state.common, params, scratch->memory, length);
+    });
     withdraw_verdicts_of_idle_modules(state);
-    return steps.code;
+    return code;
 }
 
 uint32_t compare_with_running(const AudioVoiceSysConfig& config, const AudioVoiceState& state)
@@ -129,26 +193,9 @@ extern "C" {
 uint32_t AudioVoiceSoftDivSet(AudioVoiceParams* params, AudioVoiceState* state, const AudioVoiceMemBlock* scratch,
                               AudioCommonState* common, uint32_t length)
 {
-    if (!has_second_speaker(*state, *common)) {
-        common->param.stereoEnable = 0;
-        return kVoiceOk;
-    }
-    if (length < sizeof(*params)) {
-        return kVoiceBadParamLength;
-    }
-    state->mutes = params->second.mutes & (kVoiceMuteMain | kVoiceMuteSecond);
-    const SpeakerUpdate update = {*state, state->second, state->en2, speaker_enables(params->second.enables),
-                                  second_speaker_params(*params)};
-    VoiceSteps steps;
-    steps.run_if(update.on.ddrc && update.wanted.ddrc, kVoiceDdrcBase,
-                 [&] { return AudioDdrcSetParams(update.speaker.ddrc, &update.params.ddrc); });
-    update_equaliser(steps, update, scratch->memory);
-    update_switchable_modules(steps, update);
-    update_limiter(steps, update);
-    if (steps.code == kVoiceOk) {
-        state->stereoWord = params->second.stereoWord;
-    }
-    return steps.code;
+    return update_all_or_none([&](ModuleUpdates& updates) {
+        update_second_speaker(updates, *state, *common, *params, scratch->memory, length);
+    });
 }
 
 uint32_t AudioVoiceSoftSetParamsCheck(const AudioVoiceSysConfig* config, const AudioVoiceState* state,
@@ -196,11 +243,13 @@ uint32_t AudioVoiceSoftSetVolumeParams(AudioVoiceState* state, void* params, con
     }
     AudioVoiceParams fields = read_voice_params(params, kVoiceMinParamBytes);
     const SpeakerUpdate update = main_speaker_update(*state, fields);
-    update_agc_and_drc(steps, *state, fields);
-    update_equaliser(steps, update, scratch->memory);
-    update_limiter(steps, update);
+    const uint32_t code = update_all_or_none([&](ModuleUpdates& updates) {
+        update_agc_and_drc(updates, *state, fields);
+        update_equaliser(updates, update, scratch->memory);
+        update_limiter(updates, update);
+    });
     write_voice_params(fields, params, kVoiceMinParamBytes);
-    return steps.code;
+    return code;
 }
 
 uint32_t AudioVoiceBakupParams(AudioVoiceState* state, const void* const* blocks, uint32_t length)
@@ -252,8 +301,10 @@ uint32_t AudioVoiceDnSfCh(AudioVoiceState* state, const AudioCommonState* common
     const StoredSet set = scene == kSoundFieldUsual ? kUsualSet : kAlternativeSet;
     const bool own_volume = scene == kSoundFieldVariant && common->param.soundFieldMode == 1;
     uint8_t* const volume = backup.volume[own_volume ? kVariantVolumeSet : set];
-    VoiceSteps steps{set_voice_compensation(*state, backup.compensation[set], scratch)};
+    const AudioVoiceCompensation& compensation = backup.compensation[set];
+    VoiceSteps steps{check_voice_compensation(*state, compensation)};
     steps.run([&] { return AudioVoiceSoftSetVolumeParams(state, volume, scratch); });
+    steps.run([&] { return set_voice_compensation(*state, compensation, scratch); });
     return steps.code;
 }
 

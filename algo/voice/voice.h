@@ -139,7 +139,8 @@ TALKWELL_API uint32_t AudioVoiceGetDownMsg(const AudioVoiceState* state, uint8_t
 // ---- Changes to the downlink without a reset ----
 
 // Takes the level modules and equalisers of a set; `io` names the running configuration. The
-// limiters keep their filters, and that choice is written into `params`. skip: only `dmdWord` is taken.
+// limiters keep their filters, and that choice is written into `params`. A refused set changes nothing.
+// skip: only `dmdWord` is taken.
 TALKWELL_API uint32_t AudioVoiceSoftSetParams(AudioVoiceIo* io, void* params, const AudioVoiceMemBlock* scratch,
                                               uint32_t length, int32_t skip);
 TALKWELL_API uint32_t AudioVoiceSoftSetParamsCheck(const AudioVoiceSysConfig* config, const AudioVoiceState* state,

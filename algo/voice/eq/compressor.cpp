@@ -4,6 +4,7 @@
 #include <span>
 
 #include "algo/common/fixed/fixcore.h"
+#include "algo/common/rules.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/fixed_frame/tables.h"
 #include "algo/voice/eq/bins.h"
@@ -193,6 +194,11 @@ void Zelvo_D_DRC_compressor_init(DdrcCompressor* compressor, const DdrcPreset* p
     }
 }
 
+int32_t ddrc_check_params(const AudioDdrcParams& params)
+{
+    return outside(params.noiseCeilingDb, kLowestNoiseCeilingDb, 0) ? kAudioDdrcNoiseCeilingOutOfRange : kAudioDdrcOk;
+}
+
 int32_t AudioDdrcInit(AudioDdrcState* state, uint16_t rate_index)
 {
     std::memset(static_cast<void*>(state), 0, sizeof(*state));
@@ -208,8 +214,8 @@ int32_t AudioDdrcInit(AudioDdrcState* state, uint16_t rate_index)
 
 int32_t AudioDdrcSetParams(AudioDdrcState* state, const AudioDdrcParams* params)
 {
-    if (params->noiseCeilingDb < kLowestNoiseCeilingDb || params->noiseCeilingDb > 0) {
-        return kAudioDdrcNoiseCeilingOutOfRange;
+    if (const int32_t code = ddrc_check_params(*params); code != kAudioDdrcOk) {
+        return code;
     }
     state->settings.gateDepthDbQ19 = params->gateDepthDb * kOneDbQ19;
     state->settings.noiseRiseQ31 = params->noiseRiseQ10 << 21;

@@ -28,6 +28,9 @@ struct AudioDdrcParams {
 };
 static_assert(sizeof(AudioDdrcParams) == 3);
 
+// What SetParams would refuse of a record.
+int32_t ddrc_check_params(const AudioDdrcParams& params);
+
 // Process-wide: see Zelvo_D_DRC_Apply.
 extern bool g_ddrcHasRun;
 

@@ -3,6 +3,7 @@
 
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
+#include "algo/common/rules.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/fixed_frame/tables.h"
 #include "algo/voice/eq/deesser_state.h"
@@ -111,6 +112,16 @@ void decide(AudioDeesserState& s, const int32_t* shares_q15)
 
 }  // namespace
 
+int32_t deesser_check_params(const AudioDeesserParams& params)
+{
+    return first_failure({
+        {params.strengthDb > kLargestStrengthDb, kAudioDeesserTooStrong},
+        {params.halfWidthBins > kLargestHalfWidthBins, kAudioDeesserTooWide},
+        {params.lowestDeciBark < kLowestDeciBark, kAudioDeesserLowestBarkTooLow},
+        {params.highestDeciBark < params.lowestDeciBark, kAudioDeesserBarksOutOfOrder},
+    });
+}
+
 int32_t AudioDeesserInit(AudioDeesserState* state, uint16_t rate_index)
 {
     if (state == nullptr) {
@@ -135,17 +146,8 @@ int32_t AudioDeesserSetParams(AudioDeesserState* state, const AudioDeesserParams
     if (params == nullptr) {
         return kAudioDeesserNoParams;
     }
-    if (params->strengthDb > kLargestStrengthDb) {
-        return kAudioDeesserTooStrong;
-    }
-    if (params->halfWidthBins > kLargestHalfWidthBins) {
-        return kAudioDeesserTooWide;
-    }
-    if (params->lowestDeciBark < kLowestDeciBark) {
-        return kAudioDeesserLowestBarkTooLow;
-    }
-    if (params->highestDeciBark < params->lowestDeciBark) {
-        return kAudioDeesserBarksOutOfOrder;
+    if (const int32_t code = deesser_check_params(*params); code != kAudioDeesserOk) {
+        return code;
     }
     state->params = *params;
     state->inputGainQ15 = params->inputGainQ8 << 7;

@@ -37,6 +37,9 @@ struct AudioDeesserParams {
 };
 static_assert(sizeof(AudioDeesserParams) == 6);
 
+// What SetParams would refuse of a record.
+int32_t deesser_check_params(const AudioDeesserParams& params);
+
 extern "C" {
 
 TALKWELL_API int32_t AudioDeesserInit(AudioDeesserState* state, uint16_t rate_index);

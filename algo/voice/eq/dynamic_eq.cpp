@@ -8,6 +8,7 @@
 #include "algo/common/counters.h"
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
+#include "algo/common/rules.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/fixed_frame/level_words.h"
 #include "algo/voice/eq/eq_state.h"
@@ -198,21 +199,24 @@ int32_t wanted_tilt_q12(const AudioWhisperEqTuning& tuning, bool soft_talker)
 
 }  // namespace
 
+int32_t fixed_eq::check_dynamic_eq(const AudioDynamicEqTuning& tuning)
+{
+    return first_failure({
+        {tuning.maxDeviationDb > kLargestDeviationDb, kAudioEqDeviationTooLarge},
+        {tuning.tapShift > kLargestTapShift, kAudioEqTapShiftTooLarge},
+        {tuning.deadZoneDb > tuning.limitDb, kAudioEqDeadZoneAboveLimit},
+    });
+}
+
 int32_t Zelvo_DEQ_SetParams(AudioEqFirState* state, const AudioEqFirParams* params)
 {
+    const AudioEqFirTuning tuning = unpack_eq_params(*params);
+    if (const int32_t code = check_dynamic_eq(tuning.dynamic); code != kAudioEqOk) {
+        return code;
+    }
     DynamicEq& d = state->dynamic;
     WhisperEq& whisper = state->whisper;
-    const AudioEqFirTuning tuning = unpack_eq_params(*params);
     d.octaves = static_cast<int16_t>(octaves_of(*state).edgesHz.size());
-    if (tuning.dynamic.maxDeviationDb > kLargestDeviationDb) {
-        return kAudioEqDeviationTooLarge;
-    }
-    if (tuning.dynamic.tapShift > kLargestTapShift) {
-        return kAudioEqTapShiftTooLarge;
-    }
-    if (tuning.dynamic.deadZoneDb > tuning.dynamic.limitDb) {
-        return kAudioEqDeadZoneAboveLimit;
-    }
     d.tuning = tuning.dynamic;
     forget_levels(d);
     std::ranges::fill(d.correctionsDbQ11, 0);

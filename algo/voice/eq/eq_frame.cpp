@@ -5,6 +5,7 @@
 
 #include "algo/common/bit_fields.h"
 #include "algo/common/fft/fft.h"
+#include "algo/common/rules.h"
 #include "algo/fixed_frame/frame_ops.h"
 #include "algo/fixed_frame/idioms.h"
 #include "algo/fixed_frame/level_words.h"
@@ -40,7 +41,7 @@ uint32_t tail_guard_offset(const AudioEqFirState& s)
     return kAudioEqFirStateBytes[s.rateIndex] - sizeof(kGuardWord);
 }
 
-int32_t set_downlink_fields(AudioEqFirState& s, const AudioEqFirTuning& tuning)
+void set_downlink_fields(AudioEqFirState& s, const AudioEqFirTuning& tuning)
 {
     s.extensionMs =
         static_cast<int8_t>(std::min(kShortestDownlinkExtensionMs + tuning.extraDelayMs, kLongestDownlinkExtensionMs));
@@ -50,10 +51,6 @@ int32_t set_downlink_fields(AudioEqFirState& s, const AudioEqFirTuning& tuning)
     s.rangeGainDb = tuning.rangeGainDb;
     s.compensationFir = tuning.compensationFir;
     s.compensationBiquads = tuning.compensationBiquads;
-    if (2 * s.rangeHighHz > s.rateHz || s.rangeLowHz > s.rangeHighHz) {
-        return kAudioEqBadRange;
-    }
-    return s.rangeGainDb > kHighestGainDb ? kAudioEqGainOutOfRange : kAudioEqOk;
 }
 
 void set_uplink_fields(AudioEqFirState& s)
@@ -214,6 +211,24 @@ void eq_set_compensation_q(AudioEqFirState* state, int32_t q)
     state->compensationQ = q;
 }
 
+int32_t eq_check_params(const AudioEqFirState* state, const AudioEqFirParams& params, int32_t direction)
+{
+    const AudioEqFirState& s = *state;
+    const AudioEqFirTuning t = unpack_eq_params(params);
+    const bool downlink = direction != 0;
+    const auto gains_end = t.gainsDb.begin() + std::min(s.bands, kAudioEqBands);
+    const auto refused = [](int8_t gain_db) { return outside(gain_db, kLowestGainDb, kHighestGainDb); };
+    int32_t code = first_failure({
+        {std::any_of(t.gainsDb.begin(), gains_end, refused), kAudioEqGainOutOfRange},
+        {downlink && (2 * t.rangeHighHz > s.rateHz || t.rangeLowHz > t.rangeHighHz), kAudioEqBadRange},
+        {downlink && t.rangeGainDb > kHighestGainDb, kAudioEqGainOutOfRange},
+    });
+    if (code == kAudioEqOk && s.rateIndex != kRateIndex32k) {
+        code = check_dynamic_eq(t.dynamic);
+    }
+    return code == kAudioEqOk ? check_level_eq(t.level, s) : code;
+}
+
 int32_t AudioEqFirInit(AudioEqFirState* state, uint16_t rate_index)
 {
     const int index = std::min<int>(rate_index, kRateIndex32k);
@@ -257,12 +272,12 @@ int32_t Zelvo_EQ_FIR_Init_Coe(AudioEqFirState* state, int32_t* work)
 
 int32_t AudioEqFirSetParams(AudioEqFirState* state, const AudioEqFirParams* params, int32_t direction, void* scratch)
 {
+    // The responses in force are read by fields that are set here: nothing may change before all of it is accepted.
+    if (const int32_t code = eq_check_params(state, *params, direction); code != kAudioEqOk) {
+        return code;
+    }
     AudioEqFirState& s = *state;
     const AudioEqFirTuning tuning = unpack_eq_params(*params);
-    const auto in_range = [](int8_t gain_db) { return gain_db >= kLowestGainDb && gain_db <= kHighestGainDb; };
-    if (!std::all_of(tuning.gainsDb.begin(), tuning.gainsDb.begin() + std::min(s.bands, kAudioEqBands), in_range)) {
-        return kAudioEqGainOutOfRange;
-    }
     std::ranges::copy(tuning.gainsDb, s.gainsDb);
     for (int band = kAudioEqBands; band < s.bands; ++band) {
         s.gainsDb[band] = Zelvo_EQ_FIR_32K_GAIN[kHighGainZeroStep + tuning.highGainSteps[band - kAudioEqBands]];
@@ -272,16 +287,16 @@ int32_t AudioEqFirSetParams(AudioEqFirState* state, const AudioEqFirParams* para
 
     if (direction == 0) {
         set_uplink_fields(s);
-    } else if (const int32_t code = set_downlink_fields(s, tuning); code != kAudioEqOk) {
-        return code;
+    } else {
+        set_downlink_fields(s, tuning);
     }
     s.extension = s.extensionMs * samples_in_ms(s.frameLen);
 
-    int32_t code = s.rateIndex != kRateIndex32k ? Zelvo_DEQ_SetParams(state, params) : kAudioEqOk;
-    if (code == kAudioEqOk) {
-        code = Zelvo_AEQ_SetParams(state, direction, params);
+    if (s.rateIndex != kRateIndex32k) {
+        Zelvo_DEQ_SetParams(state, params);
     }
-    return code == kAudioEqOk ? Zelvo_EQ_FIR_Init_Coe(state, aligned_work<int32_t>(scratch)) : code;
+    Zelvo_AEQ_SetParams(state, direction, params);
+    return Zelvo_EQ_FIR_Init_Coe(state, aligned_work<int32_t>(scratch));
 }
 
 int32_t AudioEqFirGetParams(const AudioEqFirState* state, AudioEqFirParams* params, int32_t direction)

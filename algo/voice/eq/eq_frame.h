@@ -44,6 +44,9 @@ enum AudioEqCode : int32_t {
 // Bytes to reserve for a state, by rate index.
 constexpr uint32_t kAudioEqFirStateBytes[3] = {5256, 7176, 11016};
 
+// What SetParams would answer, without setting anything.
+int32_t eq_check_params(const AudioEqFirState* state, const AudioEqFirParams& params, int32_t direction);
+
 // The parameter that the equaliser keeps for the downlink chain: 1 runs the loudspeaker's biquads.
 uint8_t eq_compensation_biquads(const AudioEqFirState* state);
 
@@ -59,7 +62,7 @@ extern TALKWELL_API const std::array<int8_t, 16> Zelvo_EQ_FIR_32K_GAIN;         
 
 // Everywhere below, direction 0 is the uplink and any other the downlink.
 TALKWELL_API int32_t AudioEqFirInit(AudioEqFirState* state, uint16_t rate_index);
-// Only bad band gains are refused before anything is stored. scratch: 2N + 6 words.
+// scratch: 2N + 6 words.
 TALKWELL_API int32_t AudioEqFirSetParams(AudioEqFirState* state, const AudioEqFirParams* params, int32_t direction,
                                          void* scratch);
 // Leaves the range, and whatever the rate doesn't use, as the caller had it.

@@ -29,7 +29,7 @@ std::vector<int32_t> frame_of_block(Stages& stages, int32_t sample)
 
 // ---- Parameters ----
 
-TEST(FixedEq, RefusesParameters)
+TEST(FixedEq, RefusesParametersBeforeItStoresAny)
 {
     using T = AudioEqFirTuning;
     const struct {
@@ -65,7 +65,10 @@ TEST(FixedEq, RefusesParameters)
         T tuning{};
         change(tuning);
         Stages stages(kDown);
+        const auto* const bytes = reinterpret_cast<const uint8_t*>(stages.eq.get());
+        const std::vector before(bytes, bytes + kAudioEqFirStateBytes[kRateIndex16k]);
         EXPECT_EQ(set_params(stages, pack_eq_params(tuning)), code) << &change - &cases[0].change;
+        EXPECT_EQ(std::equal(before.begin(), before.end(), bytes), code != kAudioEqOk);
     }
 }
 
@@ -439,7 +442,7 @@ TEST(LevelEq, FollowsItsCurveInItsRegion)
             EXPECT_NEAR(stages.tone_gain_db(1500, sine_with_peak(level - seen_db)), gain, 0.4) << level;
         }
         EXPECT_NEAR(stages.tone_gain_db(2500, sine_with_peak(-30 - seen_db)), 0, 0.2);
-        const fixed_eq::Region* regions = stages.eq.get()->level.regions;
+        const auto& regions = stages.eq.get()->level.regions;
         EXPECT_EQ(std::tuple(regions[0].upperBin, regions[1].upperBin, regions[2].upperBin), std::tuple(32, 64, 96));
     }
 }

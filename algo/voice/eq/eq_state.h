@@ -54,9 +54,11 @@ struct Region {
     CurveSegment segments[3];
 };
 
+using Regions = std::array<Region, kAudioEqRegions>;
+
 struct LevelEq {
     AudioLevelEqParams params;
-    Region regions[kAudioEqRegions];
+    Regions regions;
     int32_t holdFrames;
     int16_t activity;  // the noise reducer's word of this frame
     int32_t gainsQ24[kMaxBins];
@@ -146,6 +148,10 @@ inline Arrays arrays_of(AudioEqFirState& s)
     return {responses, responses + entries, responses + 2 * entries, history1, history2, history2 + s.frameLen + edges};
 }
 
+// What the two stages refuse of a record. The level-dependent EQ's regions depend on the rate.
+int32_t check_dynamic_eq(const AudioDynamicEqTuning& tuning);
+int32_t check_level_eq(const AudioLevelEqTuning& tuning, const AudioEqFirState& s);
+
 // Brings the histories to the form of the block that is about to be added.
 void adapt_histories(AudioEqFirState& s, int fraction_bits, int extension, bool downlink);
 
@@ -187,7 +193,7 @@ TALKWELL_API void Zelvo_DEQwisper_Apply(int32_t* spectrum, int32_t* exponent, Au
 TALKWELL_API int32_t Zelvo_DEQ_Pitch_Trace(AudioEqFirState* state, const AudioCommonState* common);
 TALKWELL_API int32_t Zelvo_DEQ_Dynanic_BandRange(AudioEqFirState* state);
 
-// The level-dependent EQ. SetParams stores everything before it checks.
+// The level-dependent EQ.
 TALKWELL_API int32_t Zelvo_AEQ_SetParams(AudioEqFirState* state, int32_t direction, const AudioEqFirParams* params);
 TALKWELL_API int32_t Zelvo_AEQ_GetParams(const AudioEqFirState* state, AudioEqFirParams* params);
 TALKWELL_API int32_t Zelvo_AEQ_CheckParams(const AudioEqFirState* state);

@@ -62,7 +62,7 @@ CurveSegment segment_from(Point from, int32_t slope_q12)
     return {from.in, slope_q12, sat32(int64_t{from.out} * kUnityQ12 - int64_t{slope_q12} * from.in)};
 }
 
-// Two points at one level, which the check refuses afterwards, give a slope without a meaning.
+// Two points at one level, which only a region without a curve may have, give a slope without a meaning.
 CurveSegment segment_between(Point from, Point to)
 {
     const int32_t run = to.in - from.in;
@@ -75,7 +75,39 @@ bool in_order(Point from, Point to)
     return to.in > from.in || (to.in == from.in && to.out == from.out);
 }
 
-void lay_region(Region& region, const AudioEqFirState& s, bool downlink)
+// Places the regions in the spectrum. Their curves are drawn once they are accepted.
+Regions lay_regions(const AudioLevelEqTuning& tuning, const AudioEqFirState& s)
+{
+    Regions regions{};
+    for (int r = 0; r < kAudioEqRegions; ++r) {
+        regions[r].tuning = tuning.regions[r];
+        // 4 / 125 bins for each Hz; the division rounds otherwise than bin_of does.
+        regions[r].upperBin =
+            static_cast<uint16_t>(r + 1 < kAudioEqRegions ? divide_q(tuning.upperHz[r], 125, 2) : s.bins - 1);
+    }
+    return regions;
+}
+
+int32_t check_regions(const Regions& regions)
+{
+    // A region that is in use answers for the one above it.
+    for (int r = 0; r + 1 < kAudioEqRegions; ++r) {
+        const bool empty = regions[r + 1].upperBin <= regions[r].upperBin || (r == 0 && regions[r].upperBin == 0);
+        if (regions[r].tuning.mode != kAudioEqRegionFlat && empty) {
+            return kAudioEqRegionEmpty;
+        }
+    }
+    for (const Region& region : regions) {
+        const Knees knees = knees_of(region.tuning);
+        if (region.tuning.mode == kAudioEqRegionCurve &&
+            !(in_order(knees.floor, knees.lower) && in_order(knees.lower, knees.upper))) {
+            return kAudioEqKneesOutOfOrder;
+        }
+    }
+    return kAudioEqOk;
+}
+
+void draw_curve(Region& region, const AudioEqFirState& s, bool downlink)
 {
     const Knees knees = knees_of(region.tuning);
     region.segments[0] = segment_between(knees.floor, knees.lower);
@@ -144,21 +176,25 @@ void smooth_gains(int32_t* smoothed_q24, const int32_t* wanted_q24, int bins)
 
 }  // namespace
 
+int32_t fixed_eq::check_level_eq(const AudioLevelEqTuning& tuning, const AudioEqFirState& s)
+{
+    return check_regions(lay_regions(tuning, s));
+}
+
 int32_t Zelvo_AEQ_SetParams(AudioEqFirState* state, int32_t direction, const AudioEqFirParams* params)
 {
+    const Regions regions = lay_regions(unpack_eq_params(*params).level, *state);
+    if (const int32_t code = check_regions(regions); code != kAudioEqOk) {
+        return code;
+    }
     LevelEq& level = state->level;
-    const AudioLevelEqTuning tuning = unpack_eq_params(*params).level;
     level.params = params->level;
     level.holdFrames = 0;
-    for (int r = 0; r < kAudioEqRegions; ++r) {
-        Region& region = level.regions[r];
-        region.tuning = tuning.regions[r];
-        // 4 / 125 bins for each Hz; the division rounds otherwise than bin_of does.
-        region.upperBin =
-            static_cast<uint16_t>(r + 1 < kAudioEqRegions ? divide_q(tuning.upperHz[r], 125, 2) : state->bins - 1);
-        lay_region(region, *state, direction != 0);
+    level.regions = regions;
+    for (Region& region : level.regions) {
+        draw_curve(region, *state, direction != 0);
     }
-    return Zelvo_AEQ_CheckParams(state);
+    return kAudioEqOk;
 }
 
 int32_t Zelvo_AEQ_GetParams(const AudioEqFirState* state, AudioEqFirParams* params)
@@ -169,22 +205,7 @@ int32_t Zelvo_AEQ_GetParams(const AudioEqFirState* state, AudioEqFirParams* para
 
 int32_t Zelvo_AEQ_CheckParams(const AudioEqFirState* state)
 {
-    // A region that is in use answers for the one above it.
-    const Region* regions = state->level.regions;
-    for (int r = 0; r + 1 < kAudioEqRegions; ++r) {
-        const bool empty = regions[r + 1].upperBin <= regions[r].upperBin || (r == 0 && regions[r].upperBin == 0);
-        if (regions[r].tuning.mode != kAudioEqRegionFlat && empty) {
-            return kAudioEqRegionEmpty;
-        }
-    }
-    for (const Region& region : state->level.regions) {
-        const Knees knees = knees_of(region.tuning);
-        if (region.tuning.mode == kAudioEqRegionCurve &&
-            !(in_order(knees.floor, knees.lower) && in_order(knees.lower, knees.upper))) {
-            return kAudioEqKneesOutOfOrder;
-        }
-    }
-    return kAudioEqOk;
+    return check_regions(state->level.regions);
 }
 
 int32_t Zelvo_AEQ_Gain_Calc_LogDomain(int32_t level_quarter_db, int32_t region, int32_t* active,

@@ -39,12 +39,15 @@ void use_random_sets(Stages& stages, Random& random)
     eq.dynamic.tapShift %= 3;
     eq.dynamic.maxDeviationDb %= 25;
     eq.dynamic.deadZoneDb %= eq.dynamic.limitDb + 1;
-    // The regions of a refused block stay in use.
-    AudioEqFirTuning without_regions = eq;
-    without_regions.level = {};
-    stages.use(without_regions);
-    const AudioEqFirParams params = pack_eq_params(eq);
-    AudioEqFirSetParams(stages.eq.get(), &params, stages.direction, stages.frames.scratch());
+    for (int r = 0; r < kAudioEqRegions - 1; ++r) {
+        eq.level.upperHz[r] = static_cast<uint16_t>(1000 * r + 100 + eq.level.upperHz[r] % 900);
+    }
+    for (AudioEqRegionTuning& region : eq.level.regions) {
+        region.floorFiveDbDown |= 8;
+        region.lowerKneeDbDown = static_cast<uint8_t>(20 + region.lowerKneeDbDown % 20);
+        region.upperKneeDbDown %= 20;
+    }
+    stages.use(eq);
 
     if (stages.direction == kDown) {
         auto ddrc = random_record<AudioDdrcParams>(random);
@@ -84,7 +87,7 @@ TEST(FixedLevelStages, RunOnAnyParameters)
         }
     }
     g_audioDnDrcGain = 4096;
-    EXPECT_EQ(crc.value(), 3503616452u);
+    EXPECT_EQ(crc.value(), 1612398916u);
 }
 
 }  // namespace

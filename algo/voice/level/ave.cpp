@@ -45,16 +45,6 @@ void for_each_field(Tuning& t, Visit visit)
 
 constexpr bit_field::Place kSpareBits = {6, 6, 2};
 
-int32_t check(const AudioAveParams& params, const AudioAveTuning& tuning)
-{
-    return first_failure({
-        {bit_field::read<uint8_t>(params.packed, kSpareBits) != 0, kAudioAveSpareBitsSet},
-        {std::max(tuning.tilt[0].fullClass, tuning.tilt[1].fullClass) >= kAudioAveClasses, kAudioAveBadTiltClass},
-        {tuning.deviationLimitDb > kLargestDeviationLimitDb, kAudioAveBadDeviationLimit},
-        {outside(tuning.fixedLeadDb, kLowestFixedLeadDb, kHighestFixedLeadDb), kAudioAveBadFixedLead},
-    });
-}
-
 }  // namespace
 
 AudioAveParams pack_ave_params(const AudioAveTuning& tuning)
@@ -75,6 +65,17 @@ AudioAveTuning unpack_ave_params(const AudioAveParams& params)
         field = bit_field::read_steps<Field>(params.packed, place);
     });
     return tuning;
+}
+
+int32_t ave_check_params(const AudioAveParams& params)
+{
+    const AudioAveTuning tuning = unpack_ave_params(params);
+    return first_failure({
+        {bit_field::read<uint8_t>(params.packed, kSpareBits) != 0, kAudioAveSpareBitsSet},
+        {std::max(tuning.tilt[0].fullClass, tuning.tilt[1].fullClass) >= kAudioAveClasses, kAudioAveBadTiltClass},
+        {tuning.deviationLimitDb > kLargestDeviationLimitDb, kAudioAveBadDeviationLimit},
+        {outside(tuning.fixedLeadDb, kLowestFixedLeadDb, kHighestFixedLeadDb), kAudioAveBadFixedLead},
+    });
 }
 
 extern "C" {
@@ -114,11 +115,11 @@ int32_t AudioAveSetParams(AudioAveState* state, const AudioAveParams* params)
     if (params == nullptr) {
         return kAudioAveNoParams;
     }
-    const AudioAveTuning tuning = unpack_ave_params(*params);
-    if (const int32_t code = check(*params, tuning); code != kAudioAveOk) {
+    if (const int32_t code = ave_check_params(*params); code != kAudioAveOk) {
         return code;
     }
 
+    const AudioAveTuning tuning = unpack_ave_params(*params);
     state->tuning = tuning;
     for (int band = 0; band < 2; ++band) {
         // With class 0 the slope is never used, and this division doesn't trap.

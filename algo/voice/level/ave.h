@@ -70,6 +70,9 @@ struct AudioAveParams {
 AudioAveParams pack_ave_params(const AudioAveTuning& tuning);
 AudioAveTuning unpack_ave_params(const AudioAveParams& params);
 
+// What SetParams would refuse of a record.
+int32_t ave_check_params(const AudioAveParams& params);
+
 // For a speaker whose adaptive volume is off: the equaliser would go on with its last gains.
 void withdraw_ave_gains(AudioCommonState& common);
 

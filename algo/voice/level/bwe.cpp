@@ -160,6 +160,14 @@ int16_t check_frame(const AudioBweState* state, const AudioCommonState* common, 
 
 }  // namespace
 
+int16_t bwe_check_params(const AudioBweParams& p)
+{
+    const bool valid = p.cutoffBins <= kHighestCutoffBins &&
+                       std::max(p.lowGainSlope, p.highGainSlope) <= kSteepestGainSlope && p.alwaysExtend <= 1 &&
+                       p.fallbackClass <= kHighestClass && p.unused[kCheckedUnused] <= kLargestCheckedUnused;
+    return valid ? kAudioBweOk : kAudioBweBadParams;
+}
+
 extern "C" {
 
 // 16384 - 580 i / 3, rounded down.
@@ -178,11 +186,7 @@ int16_t Zelvo_BWE_CheckMem(const AudioBweState* state)
 
 int16_t Zelvo_BWE_CheckParams(const AudioBweState* state)
 {
-    const AudioBweParams& p = state->params;
-    const bool valid = p.cutoffBins <= kHighestCutoffBins &&
-                       std::max(p.lowGainSlope, p.highGainSlope) <= kSteepestGainSlope && p.alwaysExtend <= 1 &&
-                       p.fallbackClass <= kHighestClass && p.unused[kCheckedUnused] <= kLargestCheckedUnused;
-    return valid ? kAudioBweOk : kAudioBweBadParams;
+    return bwe_check_params(state->params);
 }
 
 int16_t AudioBweInit(AudioBweState* state)
@@ -206,9 +210,12 @@ int16_t AudioBweSetParams(AudioBweState* state, const AudioBweParams* params)
     if (const int16_t code = check_arguments(state, params); code != kAudioBweOk) {
         return code;
     }
+    if (const int16_t code = bwe_check_params(*params); code != kAudioBweOk) {
+        return code;
+    }
     state->params = *params;
     state->minTiltQ20 = params->minTiltQ10 << 10;
-    return Zelvo_BWE_CheckParams(state);
+    return kAudioBweOk;
 }
 
 int16_t AudioBweGetParams(const AudioBweState* state, AudioBweParams* params)

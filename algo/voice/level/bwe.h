@@ -55,12 +55,14 @@ constexpr uint8_t bwe_min_classes(int a_weighted, int high_frequency)
     return static_cast<uint8_t>(a_weighted | high_frequency << 4);
 }
 
+// What SetParams would refuse of a record.
+int16_t bwe_check_params(const AudioBweParams& params);
+
 extern "C" {
 
 // Leaves the overlap histories, so that it may be called between two frames, and `minPresenceBoostDb`:
 // clear a new state's memory first.
 TALKWELL_API int16_t AudioBweInit(AudioBweState* state);
-// A refused record is in force all the same.
 TALKWELL_API int16_t AudioBweSetParams(AudioBweState* state, const AudioBweParams* params);
 TALKWELL_API int16_t AudioBweGetParams(const AudioBweState* state, AudioBweParams* params);
 //   frame, block  the equaliser's 80 samples, and its block before the overlap-add

@@ -138,9 +138,10 @@ TEST(BandwidthExtension, Refusals)
             bytes[byte] = static_cast<uint8_t>(largest + over);
             params = std::bit_cast<AudioBweParams>(bytes);
             EXPECT_EQ(AudioBweSetParams(&state, &params), over != 0 ? kAudioBweBadParams : kAudioBweOk) << byte;
-            ASSERT_EQ(AudioBweGetParams(&state, &params), kAudioBweOk);
-            EXPECT_EQ(level_test::bytes_of(params), bytes);
         }
+        bytes[byte] = static_cast<uint8_t>(largest);
+        ASSERT_EQ(AudioBweGetParams(&state, &params), kAudioBweOk);
+        EXPECT_EQ(level_test::bytes_of(params), bytes) << "the refused record changed nothing";
     }
     fixed_frame::TestFrames frames(kRateIndex8k);
     int32_t block[256] = {};

@@ -50,22 +50,6 @@ constexpr int32_t kOneDbQ10 = 1024;
 constexpr int32_t kHalfDbQ10 = 512;
 constexpr int16_t kDownlink = 1;
 
-int32_t check(const AudioDrcParams& p)
-{
-    if (p.inputHalfDb[kAudioDrcKnees - 1] > 0 || p.inputHalfDb[0] <= 2 * p.bottomDb) {
-        return kAudioDrcKneesOutOfOrder;
-    }
-    for (int i = 1; i < kAudioDrcKnees; ++i) {
-        if (p.inputHalfDb[i - 1] >= p.inputHalfDb[i]) {
-            return kAudioDrcKneesOutOfOrder;
-        }
-        if (p.outputHalfDb[i - 1] > p.outputHalfDb[i]) {
-            return kAudioDrcOutputsOutOfOrder;
-        }
-    }
-    return p.bottomDb > 0 ? kAudioDrcBottomAboveZero : kAudioDrcOk;
-}
-
 void lay_curve(AudioDrcState& s)
 {
     s.points[0] = {s.params.bottomDb * kOneDbQ10, s.params.bottomDb * kOneDbQ10};
@@ -124,6 +108,22 @@ int32_t curve_gain_db_q10(const AudioDrcState& s, int32_t level_db_q10)
 
 }  // namespace
 
+int32_t drc_check_params(const AudioDrcParams& p)
+{
+    if (p.inputHalfDb[kAudioDrcKnees - 1] > 0 || p.inputHalfDb[0] <= 2 * p.bottomDb) {
+        return kAudioDrcKneesOutOfOrder;
+    }
+    for (int i = 1; i < kAudioDrcKnees; ++i) {
+        if (p.inputHalfDb[i - 1] >= p.inputHalfDb[i]) {
+            return kAudioDrcKneesOutOfOrder;
+        }
+        if (p.outputHalfDb[i - 1] > p.outputHalfDb[i]) {
+            return kAudioDrcOutputsOutOfOrder;
+        }
+    }
+    return p.bottomDb > 0 ? kAudioDrcBottomAboveZero : kAudioDrcOk;
+}
+
 int32_t AudioDrcInit(AudioDrcState* state, uint16_t rate_index, int16_t direction)
 {
     if (state == nullptr) {
@@ -150,7 +150,7 @@ int32_t AudioDrcSetParams(AudioDrcState* state, const AudioDrcParams* params)
     if (params == nullptr) {
         return kAudioDrcNoParams;
     }
-    if (const int32_t code = check(*params); code != kAudioDrcOk) {
+    if (const int32_t code = drc_check_params(*params); code != kAudioDrcOk) {
         return code;
     }
     AudioDrcState& s = *state;

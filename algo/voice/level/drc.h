@@ -50,6 +50,9 @@ struct AudioDrcParams {
 };
 static_assert(sizeof(AudioDrcParams) == 16 && alignof(AudioDrcParams) == 1);
 
+// What SetParams would refuse of a record.
+int32_t drc_check_params(const AudioDrcParams& params);
+
 extern "C" {
 
 // direction: 0 uplink, 1 downlink.

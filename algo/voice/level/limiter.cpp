@@ -169,6 +169,13 @@ int32_t class_gain_db_q10(const AudioLimiterState& state)
 
 }  // namespace
 
+int32_t limiter_check_params(const AudioLimiterParams& params)
+{
+    const int32_t code = AudioLimiterSetCheckRange(&params);
+    const bool fourth_class = (params.modeBits & kAudioLimiterForbiddenBit) != 0;
+    return code == kAudioLimiterOk && fourth_class ? kAudioLimiterBadClassMask : code;
+}
+
 extern "C" {
 
 // ---- Operations ----
@@ -193,17 +200,14 @@ int32_t AudioLimiterSetParams(AudioLimiterState* state, const AudioLimiterParams
     if (const int32_t code = AudioLimiterSetCheckPst(state, params); code != kAudioLimiterOk) {
         return code;
     }
-    if (const int32_t code = AudioLimiterSetCheckRange(params); code != kAudioLimiterOk) {
+    if (const int32_t code = limiter_check_params(*params); code != kAudioLimiterOk) {
         return code;
     }
     copy_fields(*params, *state);
-    state->classMask = params->modeBits & (kAudioLimiterClassBits | kAudioLimiterForbiddenBit);
+    state->classMask = params->modeBits & kAudioLimiterClassBits;
     state->noiseAdapt = (params->modeBits & kAudioLimiterNoiseAdapt) != 0 ? 1 : 0;
     state->thrFollow = (params->modeBits & kAudioLimiterThresholdFollows) != 0 ? 1 : 0;
     state->forceLimit = (params->modeBits & kAudioLimiterForceLimit) != 0 ? 1 : 0;
-    if ((params->modeBits & kAudioLimiterForbiddenBit) != 0) {
-        return kAudioLimiterBadClassMask;
-    }
     restart(*state);
     return kAudioLimiterOk;
 }

@@ -118,12 +118,14 @@ static_assert(sizeof(AudioLimiterState) == 168);
 // Six rows for AudioCommonFiltOrder2, Q12.
 using AudioLimiterFilterTable = std::array<std::array<int16_t, 4>, 6>;
 
+// What SetParams would refuse of a record.
+int32_t limiter_check_params(const AudioLimiterParams& params);
+
 extern "C" {
 
 // All answer an AudioLimiterCode.
 TALKWELL_API int32_t AudioLimiterInit(AudioLimiterState* state, uint16_t rate_index, int16_t direction);
-// Starts again from a gain of 1. With kAudioLimiterBadClassMask the fields are stored, but nothing is derived from
-// them.
+// Starts again from a gain of 1.
 TALKWELL_API int32_t AudioLimiterSetParams(AudioLimiterState* state, const AudioLimiterParams* params);
 TALKWELL_API int32_t AudioLimiterGetParams(const AudioLimiterState* state, AudioLimiterParams* params);
 // One frame of samples in 32 bits; `in` may be `out`. At 8 kHz a downlink frame is a 16 kHz one.
@@ -134,7 +136,7 @@ TALKWELL_API int32_t AudioLimiterApply(AudioLimiterState* state, AudioCommonStat
 
 TALKWELL_API int32_t AudioLimiterCheckMem(const AudioLimiterState* state);
 TALKWELL_API int32_t AudioLimiterSetCheckPst(const AudioLimiterState* state, const AudioLimiterParams* params);
-TALKWELL_API int32_t AudioLimiterSetCheckRange(const AudioLimiterParams* params);
+TALKWELL_API int32_t AudioLimiterSetCheckRange(const AudioLimiterParams* params);  // all but the class mask
 TALKWELL_API int32_t AudioLimiterApplyCheckPst(const AudioLimiterState* state, const AudioCommonState* common,
                                                const int32_t* in, const int32_t* out);
 

@@ -217,7 +217,8 @@ TEST_F(FixedLimiter, ParametersComeBackOrAreRefused)
                  {[](P& p) { p.thresholdDb = 1; }, kAudioLimiterThresholdAboveZero},
                  {[](P& p) { p.smallGainDb = 1; }, kAudioLimiterSmallGainAboveZero},
                  {[](P& p) { p.filterSel = 0x67; }, kAudioLimiterBadFilter},
-                 {[](P& p) { p.noiseThrDb = -19; }, kAudioLimiterNoiseAboveThreshold}};
+                 {[](P& p) { p.noiseThrDb = -19; }, kAudioLimiterNoiseAboveThreshold},
+                 {[](P& p) { p.modeBits |= kAudioLimiterForbiddenBit; }, kAudioLimiterBadClassMask}};
     for (const auto& [change, code] : cases) {
         params = accepted;
         change(params);
@@ -226,8 +227,6 @@ TEST_F(FixedLimiter, ParametersComeBackOrAreRefused)
     params = {};
     EXPECT_EQ(AudioLimiterGetParams(&state, &params), kAudioLimiterOk);
     EXPECT_EQ(std::memcmp(&params, &accepted, sizeof params), 0);
-    params.modeBits |= kAudioLimiterForbiddenBit;
-    EXPECT_EQ(AudioLimiterSetParams(&state, &params), kAudioLimiterBadClassMask);
 
     int32_t frame[160] = {};
     EXPECT_EQ(AudioLimiterSetParams(&state, nullptr), kAudioLimiterNoParams);
