@@ -70,9 +70,9 @@ struct AudioAgcTuning {
     int8_t loudToneCeilingDb;  // likewise
     int8_t lowerNoiseKneeDb;   // the limits that follow the noise are whole below this level ...
     int8_t upperNoiseKneeDb;   // ... and 0 dB above this one; both 0 at most
-    // Weights of a new frame, meant from 0 to 127: more finds a quiet talker sooner, and pumps more.
-    int8_t talkerLevelSmoothingQ10;
-    int8_t boostSmoothingQ10;
+    // Weights of a new frame: more finds a quiet talker sooner, and pumps more.
+    uint8_t talkerLevelSmoothingQ10;
+    uint8_t boostSmoothingQ10;
 
     // Uplink only:
     bool fullGainWhenTwoMicBypassed;  // no noise limit while the two-microphone reducer stands aside

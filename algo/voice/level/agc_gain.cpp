@@ -51,7 +51,7 @@ int32_t quiet_talker_db_q10(const AudioAgcState& s)
     return s.tuning.quietTalkerDb * kOneDbQ10;
 }
 
-int32_t smoothing_q31(int8_t weight_q10)
+int32_t smoothing_q31(uint8_t weight_q10)
 {
     return weight_q10 * (1 << 21);
 }

@@ -55,7 +55,7 @@ TEST(FixedAgc, RefusesParametersAndKeepsTheOldOnes)
         {[](AudioAgcTuning& p) { p.lowerNoiseKneeDb = p.upperNoiseKneeDb = 1; }, kAudioAgcLowerKneeAboveZero},
         {[](AudioAgcTuning& p) { p.upperNoiseKneeDb = 1; }, kAudioAgcUpperKneeAboveZero},
     };
-    const std::array<uint8_t, 16> bytes = {120, 0xEC, 240, 0x83, 4, 5, 0x9A, 7, 8, 9, 0xC0, 0, 12, 13, 0xE5, 0x5B};
+    const std::array<uint8_t, 16> bytes = {120, 0xEC, 240, 0x83, 4, 5, 0x9A, 7, 8, 9, 0xC0, 0, 200, 255, 0xE5, 0x5B};
     const auto good = std::bit_cast<AudioAgcParams>(bytes);
     Stages stages(kUp);
     ASSERT_EQ(AudioAgcSetParams(stages.agc.get(), 0, &good), kAudioAgcOk);
@@ -75,7 +75,7 @@ TEST(FixedAgc, RefusesParametersAndKeepsTheOldOnes)
         std::tuple(120, -20, 240, 4, 5));
     EXPECT_EQ(std::tuple(t.toneShareQ7, t.toneCeilingDb, t.loudToneCeilingDb, t.lowerNoiseKneeDb, t.upperNoiseKneeDb,
                          t.talkerLevelSmoothingQ10, t.boostSmoothingQ10),
-              std::tuple(7, 8, 9, -64, 0, 12, 13));
+              std::tuple(7, 8, 9, -64, 0, 200, 255));
     EXPECT_EQ(std::tuple(t.gainStepCentiDb, t.cutDistortingTones, t.cutLoudTones, t.pitchLeniency),
               std::tuple(10, true, false, 2));
     EXPECT_EQ(std::tuple(t.fullGainWhenTwoMicBypassed, t.noiseFromPauses, t.maxGainFollowsNoise, t.boostFollowsNoise,
@@ -214,14 +214,19 @@ TEST(FixedAgc, FixedGainIsCappedAndPublished)
 
 TEST(FixedAgc, BoostsAQuietTalkerEvenAfterALongLoudOne)
 {
-    Stages stages(kUp);
-    stages.use(boosting());
-    EXPECT_NEAR(stages.gain_db(speech(kRate, 6, 3, -20)), 0, 0.4);
-    EXPECT_EQ(stages.common().agcGainWord, kTalkerNormal);
-    EXPECT_GT(stages.gain_db(speech(kRate, 5, 3, -48)), 8);
-    EXPECT_NE(stages.common().agcGainWord, kTalkerNormal);
-    EXPECT_NEAR(stages.gain_db(speech(kRate, 3, 3, -20)), 0, 0.4);
-    EXPECT_EQ(stages.common().agcGainWord, kTalkerNormal);
+    for (const auto& [talker_weight, boost_weight] : {std::pair(20, 50), {20, 255}, {255, 50}}) {
+        Stages stages(kUp);
+        AudioAgcTuning tuning = boosting();
+        tuning.talkerLevelSmoothingQ10 = static_cast<uint8_t>(talker_weight);
+        tuning.boostSmoothingQ10 = static_cast<uint8_t>(boost_weight);
+        stages.use(tuning);
+        EXPECT_NEAR(stages.gain_db(speech(kRate, 6, 3, -20)), 0, 0.4);
+        EXPECT_EQ(stages.common().agcGainWord, kTalkerNormal);
+        EXPECT_GT(stages.gain_db(speech(kRate, 5, 3, -48)), 8);
+        EXPECT_NE(stages.common().agcGainWord, kTalkerNormal);
+        EXPECT_NEAR(stages.gain_db(speech(kRate, 3, 3, -20)), 0, 0.4);
+        EXPECT_EQ(stages.common().agcGainWord, kTalkerNormal);
+    }
 }
 
 TEST(FixedAgc, KeepsTheTalkersLevelForFiveSecondsAfterAShortTestTone)
