@@ -150,7 +150,7 @@ int32_t init(int directions, void* handle, uint32_t handle_bytes, const VqeVoice
     if (const int32_t error = check_init(handle, params, scratch, scratch_bytes, context); error != 0) {
         return error;
     }
-    return context->fixedPath != 0 ? fixed_path_init(handle, params, scratch, *context)
+    return context->fixedPath != 0 ? fixed_path_init(handle, handle_bytes, params, scratch, *context)
                                    : init_float(directions, handle, handle_bytes, params, scratch, scratch_bytes, bin);
 }
 

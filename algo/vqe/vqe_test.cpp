@@ -453,6 +453,24 @@ TEST(VqeFixedPath, ConvertsFullBandFramesAroundTheChain)
     }
 }
 
+TEST(VqeFixedPath, RefusesAShortHandleBeforeItWritesAnything)
+{
+    const Blob blob = {example_phone::as_params(ready_voice_params())};
+    Direction up = Direction::uplink();
+    up.context.fixedPath = 1;
+    up.context.algoRate = 16000;
+    const std::vector<uint64_t> untouched = up.handle;
+    const auto init = [&](uint32_t handle_bytes) {
+        return AudioVqeVoiceUpInitUp(up.handle.data(), handle_bytes, &blob.params, up.scratch_memory(),
+                                     up.scratch_bytes(), &up.bin, &up.context);
+    };
+    constexpr uint32_t kNeededBytes = 263480;
+    EXPECT_EQ(init(kNeededBytes - 1), kVqeHandleTooSmall);
+    EXPECT_TRUE(up.handle == untouched);
+    EXPECT_EQ(up.context.voiceState, nullptr);
+    EXPECT_EQ(init(kNeededBytes), 0);
+}
+
 TEST(VqeConfig, ReadsTheLayoutAndStoresTheMusicMode)
 {
     Blob blob = plain_blob().set(&ParamBlob::stereo, 2).set(&ParamBlob::micMap, 0x76543213);

@@ -91,8 +91,12 @@ void convert(const VqeAlgoContext& context, Converter converter, int32_t mode, i
 
 }  // namespace
 
-int32_t fixed_path_init(void* handle, const VqeVoiceParams* params, void* scratch, VqeAlgoContext& context)
+int32_t fixed_path_init(void* handle, uint32_t handle_bytes, const VqeVoiceParams* params, void* scratch,
+                        VqeAlgoContext& context)
 {
+    if (handle_bytes < kRecordsAt + sizeof(FixedPathRecords)) {
+        return kVqeHandleTooSmall;
+    }
     auto* const memory = static_cast<uint8_t*>(handle);
     context.handleMem = handle;
     context.scratchMem = scratch;

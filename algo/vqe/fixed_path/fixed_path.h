@@ -6,7 +6,8 @@
 
 #include "algo/vqe/vqe.h"
 
-int32_t fixed_path_init(void* handle, const VqeVoiceParams* params, void* scratch, VqeAlgoContext& context);
+int32_t fixed_path_init(void* handle, uint32_t handle_bytes, const VqeVoiceParams* params, void* scratch,
+                        VqeAlgoContext& context);
 int32_t fixed_path_set_params(const VqeVoiceParams* params, VqeAlgoContext& context);
 int32_t fixed_path_apply_up(VqeIoChannels& io, VqeFrameStats& stats, VqeAlgoContext& context);
 int32_t fixed_path_apply_down(VqeIoChannels& io, VqeFrameStats& stats, VqeAlgoContext& context);
