@@ -3,6 +3,7 @@
 
 #include "algo/aec_car/nonlinear/stage_tools.h"
 #include "algo/aec_car/test_car.h"
+#include "algo/common/test_tools.h"
 
 namespace {
 
@@ -99,7 +100,7 @@ TEST_F(CarNonlinear, LowersADistortedEchoAndLetsTheTalkerPass)
     block_dc(played);
     const Signal near = followed_by(silence(kRateHz, 6), speech(kRateHz, 4, 2, -22));
     const Signal mic = mix(mix(near, noise(kRateHz, 10, 3, -65)), heard_in({1, 8, 0.06, -3}, played, kRateHz));
-    for (const uint8_t decision_directed : {0, 1}) {
+    for (const auto& [decision_directed, checksum] : {std::pair<uint8_t, uint32_t>{0, 2421464819}, {1, 2847408899}}) {
         ZelvoSreCarAECInit(state);
         stage.settings.decisionDirected = decision_directed;
         const Spectra spectra = run(mic, far);
@@ -108,6 +109,9 @@ TEST_F(CarNonlinear, LowersADistortedEchoAndLetsTheTalkerPass)
         EXPECT_LT(spectra.loss_db(8, 10), 3);
         EXPECT_NEAR(stage.tracks.nearSpeechDb, 67, 8);
         EXPECT_NEAR(stage.now.noiseDb, 25, 6);
+        Crc32 crc;  // the same on every processor
+        std::ranges::for_each(spectra.after, [&](float value) { crc.add(value); });
+        EXPECT_EQ(crc.value(), checksum);
     }
 }
 

@@ -1,6 +1,7 @@
 // What the hands-free noise reducer does to sound, in the chain and alone.
 #include <gtest/gtest.h>
 
+#include "algo/common/test_tools.h"
 #include "algo/multimic_fixed/handsfree/test_mmhf.h"
 #include "algo/voice/test_chain.h"
 
@@ -184,6 +185,27 @@ TEST(MmhfSound, SurvivesExtremesWhateverTheScratchHeld)
         EXPECT_EQ(level_db(out.back(), rate, 0.1, 0.3), -200);
         EXPECT_LT(level_db(out[1]), level_db(signals::to_int16(voice)) + 0.5);
     }
+}
+
+// A checksum changes only with the sound: when that is meant, take the new one.
+TEST(MmhfSound, GivesTheSameBitsEverywhere)
+{
+    AudioMmhfParams params = call_params();
+    params.reverbEnable = 1;
+    params.lowCutLevelDb = -60;
+    params.lowNoiseBoost = 8;
+    params.lowNoiseDb = -30;
+    Crc32 crc;
+    for (const int16_t rate_index : {kRateIndex8k, kRateIndex16k, kRateIndex32k}) {
+        const int rate = fixed_frame::geometry(rate_index).rateHz;
+        Reducer reducer(params, rate_index);
+        const Signal far_end = signals::followed_by(signals::silence(rate, 3), signals::noise(rate, 0.5, 5, -30));
+        for (const int16_t sample :
+             reducer.run(near(signals::speech(rate, 4, 3, -26)) + steady_noise(rate, 4, -42), far_end)) {
+            crc.add(int32_t{sample});
+        }
+    }
+    EXPECT_EQ(crc.value(), 4211385577u);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
-// What MMHES does to a headset's calls, through the chain.
+// What MMHES does to a headset's sound, in the chain and alone.
 #include <gtest/gtest.h>
 
+#include "algo/common/test_tools.h"
 #include "algo/multimic_fixed/headset/test_mmhes.h"
 #include "algo/voice/test_chain.h"
 
@@ -139,23 +140,25 @@ TEST(MmhesCall, UsesTheMainMicrophoneAloneInAQuietRoomUntilNoiseComes)
     EXPECT_EQ(call.chain.common().fmpWork.singleMicMode, 0);
 }
 
+Signal gusts(int rate, uint32_t seed, double level_dbfs)
+{
+    Signal rumble = noise(rate, kSeconds, seed, 0, 0.97);
+    for (size_t i = 1; i < rumble.size(); ++i) {
+        rumble[i] += 0.9f * rumble[i - 1];
+    }
+    for (size_t i = 0; i < rumble.size(); ++i) {
+        rumble[i] *= static_cast<float>(std::max(sine(1.5 * static_cast<double>(i) / rate), 0.0));
+    }
+    return at_level(rumble, level_dbfs);
+}
+
 TEST(MmhesCall, TheWindBranchTakesGustsOutAndSparesTheTalker)
 {
-    const auto gusts = [](uint32_t seed, double level_dbfs) {
-        Signal rumble = noise(kRate, kSeconds, seed, 0, 0.97);
-        for (size_t i = 1; i < rumble.size(); ++i) {
-            rumble[i] += 0.9f * rumble[i - 1];
-        }
-        for (size_t i = 0; i < rumble.size(); ++i) {
-            rumble[i] *= static_cast<float>(std::max(sine(1.5 * static_cast<double>(i) / kRate), 0.0));
-        }
-        return at_level(rumble, level_dbfs);
-    };
     // At the main microphone alone, and at both, where the second has nothing better to give.
     for (const auto& [second_dbfs, more_db] : {std::pair{-60, 15}, {-26, 4}}) {
         SCOPED_TRACE(second_dbfs);
         const Microphones room = diffuse_noise(kRate, kSeconds, -60);
-        const Microphones wind = {mix(room[0], gusts(5, -28)), mix(room[1], gusts(6, second_dbfs))};
+        const Microphones wind = {mix(room[0], gusts(kRate, 5, -28)), mix(room[1], gusts(kRate, 6, second_dbfs))};
         Call without;
         Call with({.windOn = 1});
         const Result result = play(with, wind);
@@ -187,6 +190,28 @@ TEST(MmhesCall, SurvivesTheExtremesAndThenWorksAsBefore)
         EXPECT_GT(result.less_noise_db, 10);
         EXPECT_NEAR(result.talker_gain_db, 0, 3);
     }
+}
+
+// In gusts at both microphones, and in a quiet room, where the talker begins when the module has noticed
+// it. A checksum changes only with the sound: when that is meant, take the new one.
+TEST(MmhesSound, GivesTheSameBitsEverywhere)
+{
+    Crc32 crc;
+    for (const int16_t rate_index : {kRateIndex8k, kRateIndex16k, kRateIndex32k}) {
+        const int rate = fixed_frame::geometry(rate_index).rateHz;
+        const Microphones room = diffuse_noise(rate, kSeconds, -50);
+        const Microphones windy = {mix(room[0], gusts(rate, 5, -28)), mix(room[1], gusts(rate, 6, -26))};
+        const Signal late_talker = followed_by(silence(rate, 5.5), speech(rate, 1.5, 1, -24));
+        for (const Microphones& mics : {with_talker(talker(rate), windy, rate),
+                                        with_talker(late_talker, diffuse_noise(rate, kSeconds, -80), rate)}) {
+            Reducer reducer(rate_index);
+            ASSERT_EQ(reducer.set(MmhesTuning{.gainFloorDb = 24, .quietWait = 0, .windOn = 1}), kMmhesOk);
+            for (const int16_t sample : reducer.run(mics, [&] { ASSERT_EQ(reducer.apply(), kMmhesOk); })) {
+                crc.add(int32_t{sample});
+            }
+        }
+    }
+    EXPECT_EQ(crc.value(), 1756290010u);
 }
 
 }  // namespace
