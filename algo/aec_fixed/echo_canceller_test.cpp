@@ -141,6 +141,21 @@ TEST(FixedAec, CancelsWithOneReferenceWhateverTheSetSaysOfASecondOrOfDelays)
     }
 }
 
+TEST(FixedAec, HearsFromTheChainOfAChangedAndOfABlockedMicrophone)
+{
+    TestAec aec;
+    AudioCommonState& common = aec.common();
+    for (const auto& [changed, blocked, blocked_beyond_levels] :
+         {std::tuple(0, 0, 0), {1, 0, 0}, {0, 1, 0}, {0, 0, 1}}) {
+        common.mcPulse = changed;
+        common.micBlockedA[0] = blocked;
+        common.micBlockedB[0] = blocked_beyond_levels;
+        ASSERT_EQ(aec.apply(), kAecOk);
+        EXPECT_EQ(aec->commonPostFlag, changed);
+        EXPECT_EQ(aec->nrNoiseFlag, blocked | blocked_beyond_levels);
+    }
+}
+
 TEST(FixedAec, TellsTheChainOfTheFarEndAndOfWhatTheFiltersRemoved)
 {
     TestAec aec;

@@ -72,7 +72,7 @@ TEST(FloatAecSound, CancelsTwoLoudspeakersInAMicrophoneThatIsCountedLate)
     aec_set_counts(&aec.state, 3, 6, 4);
     const auto heard = aec.play({scaled(mic, -3), mic}, far_ends);
     EXPECT_GT(aec.loss_db(heard.mic, heard.second, 3, 4), 12);
-    EXPECT_GT(aec.loss_db(heard.mic, heard.main, 3, 4), 40) << "it follows the first microphone's post filter";
+    EXPECT_GT(aec.loss_db(heard.mic, heard.main, 3, 4), 70) << "it follows the first microphone's post filter";
 }
 
 TEST(FloatAecSound, ThePostFilterStartsProperlyWhenItIsSwitchedOnDuringACall)

@@ -155,6 +155,24 @@ TEST(Fmp, TheBackgroundKeepsItsLevelWhileTheCancellerEmptiesTheSpectrum)
     }
 }
 
+// ANR works behind the canceller, and heeds what that says; the others heed the far end.
+TEST(Fmp, EachKindOfReducerHasItsOwnFlagThatLeavesItAlone)
+{
+    for (const int8_t anr_on : {1, 0}) {
+        for (const int16_t canceller_says : {1, 0}) {
+            Uplink up;
+            up.mark_spectra();
+            std::ranges::fill(up.words(up.common().aecOut), 0);
+            std::ranges::fill(up.words(up.out()), 3000);
+            std::ranges::fill(up.common().fmpWork.nrGainQ15, int16_t{32767});
+            up.common().aecState = canceller_says;
+            up.common().refQuiet = 1 - canceller_says;
+            ASSERT_EQ(up.apply(1, 1, anr_on), kFmpOk);
+            EXPECT_EQ(up.out()[80] == 200, anr_on == canceller_says) << +anr_on << " " << canceller_says;
+        }
+    }
+}
+
 TEST(Fmp, TheFloorIgnoresSpeechAndPublishesHowFarItStandsAbove)
 {
     constexpr int kRate = 16000;
