@@ -57,6 +57,9 @@ TEST(Arguments, OfTheEntryLayer)
             {AudioVqeVoiceUpSetUpParam(shifted(handle, 4), params, bin, context), kVqeMisaligned},
             {AudioVqeVoiceUpSetUpParam(handle, nullptr, bin, context), kVqeNullParams},
             {AudioVqeVoiceUpSetUpParam(handle, shifted(params, 4), bin, context), kVqeMisalignedParams},
+            {AudioVqeVoiceUpGetParam(nullptr, nullptr), 0},  // these three do nothing
+            {AudioVqeVoiceDownGetParam(nullptr, nullptr), 0},
+            {AudioVqeVoiceGetParam(nullptr, nullptr), 0},
             {AudioVqeVoiceGetSysConfig(nullptr, &config, context), kVqeNullParams},
             {AudioVqeVoiceGetSysConfig(params, nullptr, context), kVqeNullParams},
             {AudioVqeVoiceGetSysConfig(shifted(params, 4), &config, context), kVqeMisalignedParams},

@@ -347,7 +347,7 @@ TEST_F(FloatAecPostFilter, BringsBinsDownToAPowerButNeverUp)
     EXPECT_EQ(std::vector(out.begin(), out.begin() + 6), (std::vector<float>{3, -4, 6, -8, 0, 0}));
 }
 
-TEST(FloatAecBins, SmoothWithOneMemoryOrOneForEachBin)
+TEST(FloatAecBins, SmoothWithOneMemoryOrOneForEachBinAndClearSome)
 {
     using Two = std::array<float, 2>;
     const float spectrum[] = {3, 4, -1, 2};
@@ -360,6 +360,8 @@ TEST(FloatAecBins, SmoothWithOneMemoryOrOneForEachBin)
     EXPECT_EQ(one, (Two{7, 2}));
     EXPECT_EQ(each, (Two{7, 3}));
     EXPECT_EQ(of_spectrum, each);
+    AudioVqeAecClearFloat(each.data(), 1);
+    EXPECT_EQ(each, (Two{0, 3}));
 
     Two found{}, slow = {1, 1}, fast = {1, 1};
     AudioAecAutoCorrelationB(spectrum, found.data(), slow.data(), fast.data(), 2, 0.75f, 0.5f);

@@ -110,6 +110,25 @@ TEST_P(RealFftOf, InverseReturnsTheSamplesTimesN)
     EXPECT_EQ(bins, out);
 }
 
+TEST(RealFft, IsAComplexTransformOfThePairsAndASplit)
+{
+    RealFft fft(256);
+    const std::vector<float> x = signal(256);
+    std::vector<float> bins(258), expected(258), scratch(258);
+    AudioVqeVoiceFloatFftR2cFloat32Neon(expected.data(), x.data(), &fft.cfg, nullptr);
+    OpenfftC2cLen128Kernel1dForwardFloat32(bins.data(), x.data(), R16X8_LEN_128_FORWARD_TWIDDLES_FLOAT32.data(),
+                                           scratch.data());
+    OpenfftR2cSplit1dFloat32(bins.data(), bins.data(), fft.cfg.super_twiddles, 128);
+    EXPECT_EQ(bins, expected);
+
+    std::vector<float> pairs(256), out(256), samples(256), work(256 + 16);
+    CarAudioVqeVoiceFloatFftC2rFloat32Neon(samples.data(), bins.data(), &fft.cfg, work.data());
+    OpenfftC2rSplit1dFloat32(pairs.data(), bins.data(), fft.cfg.super_twiddles, 128);
+    OpenfftC2cLen128Kernel1dBackwardFloat32(out.data(), pairs.data(), R16X8_LEN_128_BACKWARD_TWIDDLES_FLOAT32.data(),
+                                            scratch.data());
+    EXPECT_EQ(out, samples);
+}
+
 TEST(RealFft, HasTheSameBitsOnEveryProcessor)
 {
     const struct {
@@ -193,25 +212,39 @@ TEST(ComplexFft, AgreesWithThePlainSum)
     }
 }
 
-// Callers may run a stage in pieces of four butterflies.
+// Callers may run a stage in pieces of four butterflies, and keep its rows apart.
 TEST(ComplexFft, StagesMakeTheTransform)
 {
-    const std::vector<float> x = signal(512);
-    std::vector<float> whole(512), scratch(512), out(512);
-    for (const int direction : {0, 1}) {
-        const float* twiddles =
-            (direction ? RADIX16_LEN256_BACKWARD_TWIDDLES_FLOAT32 : RADIX16_LEN256_FORWARD_TWIDDLES_FLOAT32).data();
-        (direction ? OpenfftC2cLen256Kernel1dBackwardFloat32 : OpenfftC2cLen256Kernel1dForwardFloat32)(
-            whole.data(), x.data(), twiddles, scratch.data());
-        for (int j = 0; j < 16; j += 4) {
-            OpenfftR16FirstStageKernelComputeFloat32(&scratch[32 * j], &x[2 * j], 16, 4, nullptr, nullptr, nullptr,
-                                                     direction);
+    const struct {
+        int radix;  // of the second stage
+        decltype(OpenfftR8OtherStagesKernelComputeFloat32)* second_stage;
+        decltype(OpenfftC2cLen128Kernel1dForwardFloat32)* kernel;
+        const float* twiddles;
+        int direction;
+    } cases[] = {{8, OpenfftR8OtherStagesKernelComputeFloat32, OpenfftC2cLen128Kernel1dForwardFloat32,
+                  R16X8_LEN_128_FORWARD_TWIDDLES_FLOAT32.data(), 0},
+                 {8, OpenfftR8OtherStagesKernelComputeFloat32, OpenfftC2cLen128Kernel1dBackwardFloat32,
+                  R16X8_LEN_128_BACKWARD_TWIDDLES_FLOAT32.data(), 1},
+                 {16, OpenfftR16OtherStageKernelComputeFloat32, OpenfftC2cLen256Kernel1dForwardFloat32,
+                  RADIX16_LEN256_FORWARD_TWIDDLES_FLOAT32.data(), 0},
+                 {16, OpenfftR16OtherStageKernelComputeFloat32, OpenfftC2cLen256Kernel1dBackwardFloat32,
+                  RADIX16_LEN256_BACKWARD_TWIDDLES_FLOAT32.data(), 1}};
+    for (const auto& c : cases) {
+        const std::vector<float> x = signal(32 * c.radix);
+        std::vector<float> whole(x.size()), scratch(x.size()), rows(40 * c.radix), out(x.size());
+        c.kernel(whole.data(), x.data(), c.twiddles, scratch.data());
+        for (int j = 0; j < c.radix; j += 4) {
+            OpenfftR16FirstStageKernelComputeFloat32(&scratch[32 * j], &x[2 * j], c.radix, 4, nullptr, nullptr, nullptr,
+                                                     c.direction);
+        }
+        for (int j = 0; j < c.radix; ++j) {
+            std::copy_n(&scratch[32 * j], 32, &rows[40 * j]);
         }
         for (const auto& [begin, count] : {std::pair{0, 12}, std::pair{12, 4}}) {
-            OpenfftR16OtherStageKernelComputeFloat32(&out[2 * begin], &scratch[2 * begin], twiddles + 2 * begin, 16, 16,
-                                                     count, nullptr, nullptr, nullptr, direction);
+            c.second_stage(&out[2 * begin], &rows[2 * begin], c.twiddles + 2 * begin, 20, 16, count, nullptr, nullptr,
+                           nullptr, c.direction);
         }
-        EXPECT_EQ(out, whole) << direction;
+        EXPECT_EQ(out, whole) << c.radix << " " << c.direction;
     }
 }
 

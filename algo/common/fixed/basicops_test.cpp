@@ -39,14 +39,30 @@ TEST(BasicOps, ClampAndTellSo)
     EXPECT_EQ(noted(VadRound, 0x7FFF7FFF), Noted(32767, 0));
     EXPECT_EQ(noted(VadRound, 0x7FFF8000), Noted(32767, 1));
     EXPECT_EQ(noted(VadRound, kMin32), Noted(-32768, 0));
-    EXPECT_EQ(noted(AudioSrecarCommonLMult, -32768, -32768), Noted(kMax32, 0));
-    EXPECT_EQ(noted(AudioSrecarCommonLshl, 1, 31), Noted(kMax32, 0));
 
     const int32_t x = 3 * 65536 + 5;
     EXPECT_EQ(ExtractH(x), 3);
     EXPECT_EQ(ExtractL(x), 5);
     EXPECT_EQ(LDepositH(-32768), kMin32);
     EXPECT_EQ(LDepositL(-2), -2);
+}
+
+// The float chains' own set clamps alike, but never raises the flag.
+TEST(BasicOps, ClampQuietly)
+{
+    EXPECT_EQ(noted(AudioVqeVoiceAbsInt32, kMin32), Noted(kMax32, 0));
+    EXPECT_EQ(noted(AudioVqeVoiceAbsInt16, -32768), Noted(32767, 0));
+    EXPECT_EQ(noted(AudioVqeVoiceSaturate, -40000), Noted(-32768, 0));
+    EXPECT_EQ(noted(AudioVqeVoiceShrinkInt64toInt32, int64_t{kMin32} - 1), Noted(kMin32, 0));
+    EXPECT_EQ(noted(AudioVqeVoiceAddInt64, INT64_MAX, 1), Noted(INT64_MAX, 0));
+    EXPECT_EQ(noted(AudioVqeVoiceAddInt32, kMax32, 1), Noted(kMax32, 0));
+    EXPECT_EQ(noted(AudioVqeVoiceSubInt32, kMin32, 1), Noted(kMin32, 0));
+    EXPECT_EQ(noted(AudioVqeVoiceRound, 0x7FFF8000), Noted(32767, 0));
+    EXPECT_EQ(noted(AudioSrecarCommonLMult, -32768, -32768), Noted(kMax32, 0));
+    EXPECT_EQ(noted(AudioSrecarCommonLshl, 1, 31), Noted(kMax32, 0));
+    EXPECT_EQ(noted(AudioVqeVoiceShiftRightInt32, -5, 1), Noted(-3, 0));
+    EXPECT_EQ(noted(AudioVqeVoiceShiftLeftInt64, -1, 64), Noted(INT64_MIN, 0));
+    EXPECT_EQ(noted(AudioVqeVoiceShiftRightInt64, -5, 1), Noted(-3, 0));
 }
 
 TEST(BasicOps, ProductsRoundHalvesUp)

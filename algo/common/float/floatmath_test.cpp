@@ -33,6 +33,7 @@ TEST(FastMath, ScalarsHaveTheirExactBits)
         float value;
         uint32_t expected;
     } cases[] = {
+        {"abs -2.5", AudioVqeVoiceAbsFloat(-2.5f), bits(2.5f)},
         {"sin 0", AudioVqeVoiceSinFloat(0.0f), 0},
         {"sin 1", AudioVqeVoiceSinFloat(1.0f), 0x3F576AA4},
         {"sin -2.5", AudioVqeVoiceSinFloat(-2.5f), 0xBF19357F},
@@ -40,6 +41,7 @@ TEST(FastMath, ScalarsHaveTheirExactBits)
         {"cos 1", AudioVqeVoiceCosFloat(1.0f), 0x3F0A5141},
         {"cos 0", AudioVqeVoiceCosFloat(0.0f), 0x3F7FFFF3},
         {"tan of a quarter turn", AudioVqeVoiceTanFloat(1.5707964f), 0},
+        {"tan of a quarter turn in the car", AudioSrecarCommonTanfc(1.5707964f), bits(kInfinity)},
         {"asin 0.75", AudioVqeVoiceArcsinFloat(0.75f), 0x3F5919B4},
         {"asin 1", AudioVqeVoiceArcsinFloat(1.0f), 0x3FC90FDB},
         {"asin -1", AudioVqeVoiceArcsinFloat(-1.0f), 0xBFC90FDB},
@@ -149,6 +151,8 @@ TEST(Lanes, KnownValuesHaveTheirExactBits)
               (P{0x7F800000, 0x3EAAAAAB, 0x3F1D89D8, 0xBF1D89D8}));
     EXPECT_EQ(patterns(AudioVqeVoiceNeonSqrtFour(FloatX4{0, 2, 0.5f, 1e10f})),
               (P{0, 0x3FB504F2, 0x3F3504F2, 0x47C35000}));
+    EXPECT_EQ(patterns(AudioVqeVoiceNeonSqrtRecpFour(FloatX4{0, 2, 0.5f, 1e10f})),
+              (P{0x7F800000, 0x3F3504F4, 0x3FB504F4, 0x3727C5AC}));
     EXPECT_EQ(patterns(AudioNeonExpFour(FloatX4{1.25f, 6.5f, -8.625f, 1000})),
               (P{0x405F61C8, 0x44264910, 0x393C4853, 0x7F3504A4}));
     EXPECT_EQ(AudioNeonExpFour(splat4(-200.0f))[2], 0.0f);

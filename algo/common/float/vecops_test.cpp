@@ -70,6 +70,8 @@ TEST(VectorOps, ConversionsCutAndClamp)
 {
     EXPECT_THAT(convert(AudioVqeVoiceCommonVecCopyFloattoInt16, {40000.7f, -1.9f, -40000.0f, 0.99f, -32768.9f, 1.0f}),
                 ElementsAre(32767, -1, -32768, 0, -32768, 77));
+    EXPECT_EQ(CommonFloattoInt16(-40000.0f), -32768);
+    EXPECT_EQ(CommonFloattoInt16(-1.9f), -1);
     EXPECT_THAT(convert(AudioVqeVoiceCommonVecCopyInt32toInt16, {70000, -70000, 5, 6}),
                 ElementsAre(32767, -32768, 5, 77));
     EXPECT_THAT(convert(AudioVqeVoiceCommonVecCopyInt16toFloat, {-32768, 3, 4}), ElementsAre(-32768, 3, 77));

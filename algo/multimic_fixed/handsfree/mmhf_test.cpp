@@ -212,6 +212,29 @@ TEST(MmhfStages, KeepsOnlyTeethThatHaveAFlaggedNeighbour)
     EXPECT_THAT(flagged({12, 13, 19}), ElementsAre(12, 13, 19));
 }
 
+TEST(MmhfStages, TheFirstPassLaysAVoicesHarmonicsBare)
+{
+    constexpr int kPeriod = 40;  // samples at 8 kHz: a tooth at every 6.4 bins
+    int32_t spectrum[2 * kBinRoom] = {}, enhanced[2 * kBinRoom];
+    int64_t power[kBinRoom] = {}, noise[kBinRoom];
+    std::ranges::fill(noise, int64_t{1} << 30);
+    for (int k = 0; k <= kWideBins; ++k) {
+        spectrum[2 * k] = static_cast<int32_t>(100000 * std::exp(3 * signals::sine(kPeriod * k / 256.0 + 0.25)));
+        power[k] = bin_power(spectrum, k);
+    }
+    Reducer reducer;
+    FirstPassWork work;
+    uint8_t flags[kLowBins];
+    int16_t lag = 0;
+    for (int frame = 0; frame < 10; ++frame) {
+        lag = Zelvo_MMHF_PreNR_HIFI(reducer.state(), noise, power, spectrum, flags, enhanced, &work);
+    }
+    EXPECT_EQ(lag, kPeriod);
+    EXPECT_THAT(std::span(flags).subspan(12, 10), ElementsAre(1, 1, 1, 0, 0, 0, 1, 1, 1, 0));
+    EXPECT_NEAR(enhanced[2 * 13] / 1.0 / spectrum[2 * 13], 1, 0.01);
+    EXPECT_NEAR(enhanced[2 * 16] / 1.0 / spectrum[2 * 16], 0.1, 0.001);
+}
+
 TEST(MmhfStages, MapsTheFloorToTheDepthAndKeepsTheTop)
 {
     int16_t gain_q15[] = {328, 3277, 32767, 1036};  // -40, -20, 0 and -30 dB

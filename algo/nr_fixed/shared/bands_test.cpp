@@ -41,6 +41,14 @@ TEST(NrVectors, SumsClampAndMeansAreMeans)
     EXPECT_EQ(Zelvo_ANR_vecMeanSegment(x, 2, 2, 8192), 0);
 }
 
+TEST(NrVectors, ClearWholeValuesAndNoMore)
+{
+    int32_t words[] = {-1, -2, -3};
+    Zelvo_ANR_InitIntArray(words, 2);
+    Zelvo_ANR_InitIntArray(words + 2, 0);
+    EXPECT_THAT(words, ElementsAre(0, 0, -3));
+}
+
 TEST(BandRules, Exponential)
 {
     for (int32_t x_q15 = 1; x_q15 < 11 * 32768; x_q15 += 997) {

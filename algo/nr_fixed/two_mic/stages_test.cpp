@@ -235,6 +235,16 @@ TEST(TmnrNoise, ALastingRiseIsLearntOnlyOnceTheProbabilityIsCapped)
     EXPECT_GT(run(200, 56), 900000);
 }
 
+TEST(TmnrNoise, OnlyAFrameOfNoiseVotesOnItsType)
+{
+    Stage stage;
+    const Words loud(kTmnrBinWords, 100000);
+    for (const int32_t noise_frame : {1, 0}) {
+        EXPECT_EQ(TMNR_CalcNoiseType(&stage.common(), loud.data(), noise_frame, kBins), kCommonOk);
+        EXPECT_EQ(stage.common().noiseTypeState.cnt200, 1);
+    }
+}
+
 TEST(TmnrNoise, ASteadyRumbleOpensTheLowHarmonics)
 {
     for (const double memory : {0.0, 0.99}) {

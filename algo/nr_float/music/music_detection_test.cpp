@@ -123,6 +123,7 @@ TEST(MusicDetection, RefusesWhatComesOutOfTurnOrOutOfRange)
     }
 
     Detector detector;
+    EXPECT_STREQ(AudioVqeMusicDetectionVersion().tag, "MD 1.0");
     detector.params = {-5, kMusicOff};
     EXPECT_EQ(detector.set_params(), 0);
     detector.params = {};
@@ -149,6 +150,8 @@ TEST(MusicMaths, ActivationsHoldAtTheirExtremes)
         AudioVqeDnnActivation(in.data(), activation, 5, out.data());
         EXPECT_THAT(out, Pointwise(FloatNear(2e-6f), wanted)) << activation;
     }
+    EXPECT_EQ(std::pair(AudioVqeDnnRelu(-1), AudioVqeDnnRelu(200)), std::pair(0.0f, 200.0f));
+    EXPECT_NEAR(AudioVqeDnnElu(-1), -0.632121f, 2e-6);
     Floats strided(4, 0.0f);
     AudioVqeDnnVecSigmoidStride(strided.data(), 4, 1, strided.data());
     EXPECT_EQ(strided, (Floats{0.5f, 0, 0.5f, 0}));

@@ -205,7 +205,9 @@ TEST(NeuralNr, GivesTheMaskOfItsLastBiasAndAMaskOfOneWithoutWeights)
     Reducer without({});
     EXPECT_EQ(without.apply(input), kAiNrNoWeights);
     expect_mask(without, 1);
+    EXPECT_EQ(AudioVqeVoiceAiNrV2GetParam(without.state), 0);
     without.state = nullptr;
+    EXPECT_EQ(AudioVqeVoiceAiNrV2GetParam(nullptr), kAiNrNoState);
     EXPECT_EQ(without.apply(input), kAiNrNoState);
 }
 
@@ -225,6 +227,12 @@ TEST(NeuralNr, ItsMappersInTurnAreSetParam)
     }
     EXPECT_EQ(cursor, whole.weights.data() + kAiNrWeightCount);
     EXPECT_EQ(std::memcmp(whole.state, in_turn.state, sizeof(AiNrV2State)), 0);
+}
+
+TEST(NeuralNr, ItsActivationsAgreeWithTheirFormulas)
+{
+    EXPECT_NEAR(AudioVqeVoiceAiNrV2TanhNeon(FloatX4{0, 0, 0, -1})[3], std::tanh(-1.0), 1e-6);
+    EXPECT_NEAR(AudioVqeVoiceAiNrV2SigmoidNeon(FloatX4{0, 0, 0, -1})[3], 1 / (1 + std::exp(1.0)), 1e-6);
 }
 
 TEST(NeuralNr, MultipliesEachBinByItsPositionsOfTheMask)

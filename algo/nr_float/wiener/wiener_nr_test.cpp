@@ -231,6 +231,8 @@ TEST(WienerNr, ItsScalarAndLaneFunctionsAgreeWithTheirFormulas)
     EXPECT_EQ(powers[1], approx::exp(-3));
     EXPECT_NEAR(ZelvoPmwfLogF32q(powers)[2], 5, 1e-4);
     EXPECT_EQ(powers[3], approx::exp(87));
+    EXPECT_FLOAT_EQ(ZelvoPmwfInverse32F32q(FloatX4{1, 2, 3, 4})[3], 0.25f);
+    EXPECT_FLOAT_EQ(ZelvoPmwfInSqrt32F32q(FloatX4{1, 2, 3, 4})[3], 0.5f);
 }
 
 // The frame takes other ways to the same values.

@@ -165,6 +165,13 @@ TEST(AdaptiveVolume, Refusals)
     EXPECT_EQ(volume.apply(), kAudioAveGuardBroken);
 }
 
+TEST(AdaptiveVolume, Its64BitOperationsClamp)
+{
+    EXPECT_EQ(zelvo_ave_Mul_f32x32(INT32_MIN, INT32_MIN), INT64_MAX);
+    EXPECT_EQ(zelvo_ave_Shl64s(-1, 64), INT64_MIN);
+    EXPECT_EQ(zelvo_ave_Shr64s(-5, 1), -3);
+}
+
 // ---- Through the chain, one object for both directions ----
 
 struct NoisyCall {

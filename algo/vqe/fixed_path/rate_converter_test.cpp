@@ -105,7 +105,7 @@ TEST(RateConverter, KeepsConstantsAndHoldsFullScale)
     }
 }
 
-TEST(RateConverterHelpers, NameTheVersionAndCopyWholeSamples)
+TEST(RateConverterHelpers, NameTheVersionCopyWholeSamplesAndMultiply)
 {
     const VqeIsrcVersion* version = nullptr;
     EXPECT_EQ(Zelvo_ISRC_GetVersion(nullptr), kIsrcNullVersion);
@@ -117,6 +117,7 @@ TEST(RateConverterHelpers, NameTheVersionAndCopyWholeSamples)
     Zelvo_ISRC_Memcopy(to.data(), from, -1);
     Zelvo_ISRC_Memcopy(to.data(), from, 2);
     EXPECT_EQ(to, (std::vector<int16_t>{-300, 400, 0}));
+    EXPECT_EQ(Mpy_16X32_64(-32768, 100000), -3276800000);
 }
 
 }  // namespace

@@ -251,4 +251,21 @@ TEST(LevelHelpers, GiveBackSettingsSumsAndBandCounts)
     }
 }
 
+TEST(LevelHelpers, FadeACorrelationAndFromTheLastFramesGain)
+{
+    VqeAgcChannel agc{};
+    agc.correlation = 0.5f;
+    AudioVqeAgcGetXcorrCoe(&agc);
+    EXPECT_FLOAT_EQ(agc.correlation, 0.4f);
+
+    VqeDrcChannel drc{};
+    drc.endGainQ15 = 16384;
+    const std::vector<int32_t> in(64, 6400);
+    std::vector<int32_t> out(64, 640);
+    AudioVqeDrcMultGainLastPartVs(&drc, in.data(), out.data());
+    EXPECT_EQ(out[0], 3160);
+    EXPECT_EQ(out[31], 1920);
+    EXPECT_EQ(out[63], 640);
+}
+
 }  // namespace

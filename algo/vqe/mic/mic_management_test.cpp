@@ -362,4 +362,12 @@ TEST(MicManagementParams, ComeBackAsTheyWereSet)
     EXPECT_EQ(std::bit_cast<Bytes>(back), std::bit_cast<Bytes>(watchful()));
 }
 
+TEST(MicManagementHelpers, Clamp)
+{
+    EXPECT_EQ(AudioVqeVoiceMcAdd(30000, 10000), 32767);
+    EXPECT_EQ(AudioVqeVoiceMcSub(-30000, 10000), -32768);
+    EXPECT_EQ(AudioVqeVoiceMcCommonNeonShr64s(-5, 1), -3);
+    EXPECT_EQ(AudioVqeVoiceMcCommonNeonShr64s(5, -100), INT64_MAX);
+}
+
 }  // namespace
