@@ -78,7 +78,8 @@ FFT_INLINE void store_bins(float* spectrum, int k, Complex<V> bins)
         fft::store(spectrum + 2 * k + 8, __builtin_shufflevector(bins.re, bins.im, 2, 10, 3, 11, 6, 14, 7, 15));
 #if defined(__aarch64__)
     } else if constexpr (kLanes<V> == 4) {
-        vst2q_f32(spectrum + 2 * k, float32x4x2_t{{bins.re, bins.im}});
+        const float32x4x2_t parts{{bins.re, bins.im}};
+        vst2q_f32(spectrum + 2 * k, parts);
 #endif
     } else {
         fft::Interleaved<float>{spectrum}.store(k, bins);

@@ -80,7 +80,7 @@ std::string hear(const T* samples, int count, int rate)
     for (int tone = 0; tone < kTones; ++tone) {
         std::complex<double> sum = 0;
         for (int i = 0; i < count; ++i) {
-            sum += std::polar<double>(samples[i], 2 * std::numbers::pi * tone_hz(tone) * i / rate);
+            sum += std::polar(1.0, 2 * std::numbers::pi * tone_hz(tone) * i / rate) * static_cast<double>(samples[i]);
         }
         if (2 * std::abs(sum) / count > level) {
             level = 2 * std::abs(sum) / count;
