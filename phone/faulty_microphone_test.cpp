@@ -60,14 +60,16 @@ TEST(FaultyMicrophone, ACoveredOneIsReplacedUntilItIsFree)
     }
 }
 
-TEST(FaultyMicrophone, ADeadOneIsLeftForTheRestOfTheCall)
+// The loudspeaker's verdict stands for the rest of the call, the handset's until the microphone is heard again.
+TEST(FaultyMicrophone, ADeadOneIsLeft)
 {
     for (const Route& route : {kRoutes[0], kRoutes[2]}) {
         SCOPED_TRACE(route.fault_set);
         Talk call(route);
         EXPECT_NEAR(call.last_second_db(call.with_main_at(-200)), call.last_second_db(call.voice), 6);
-        call.with_main_at(0);
         EXPECT_EQ(call.up().nvid, route.fault_set);
+        call.with_main_at(0);
+        EXPECT_EQ(call.up().nvid, route.device == kDeviceHandset ? route.normal_set : route.fault_set);
     }
 }
 

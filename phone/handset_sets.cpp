@@ -35,19 +35,25 @@ AudioCommonParam handset_common()
 // ---- Microphones ----
 
 // At the ear the main microphone hears the talker some 12 dB louder than the second, and a room's noise as loud.
-// A fault is found within a second of speech.
+// A fault is found after about a second of speech.
 AudioMcParams microphone_watch()
 {
     AudioMcParams mc{};
-    // Wind at the mouth would make the second look dead. One that is dead is found as blocked.
-    mc.enableBits = mc_judge_blocked(0) | mc_judge_blocked(1) | mc_judge_disabled(0);
-    mc.blockedHoldFrames = 50;
-    // More lenient bounds would take the main microphone for blocked when noise hits only the second.
+    // None is judged dead: that verdict stands for the rest of the call, and spoilt it after a dropout of two
+    // seconds. One that stays dead is found as blocked.
+    mc.enableBits = mc_judge_blocked(0) | mc_judge_blocked(1);
+    // In noise, a lightly covered main microphone looks blocked and free by turns, and with 50 frames the sets
+    // changed up to four times in ten seconds. With 80 a talker is gone for half a second longer.
+    mc.blockedHoldFrames = 60;
+    // At -52 even swapped microphones would be found, but a noise that hits only the second would make the main one
+    // look blocked, and its talker would be lost in that noise.
     mc.blockedQuietDb = -60;
-    mc.blockedMouthDb = 12;
+    // A finger that takes 18 dB from the main microphone leaves it 6 to 8 dB below the second. From 4 to 7 this is
+    // found; with 8 not always, and the talker leaves 20 dB too soft.
+    mc.blockedMouthDb = 6;
     mc.blockedTopDb = 30;    // healthy, it trails by less than 22 dB
     mc.blockedAlikeDb = 15;  // not in use, but checked
-    // This verdict stands for the rest of the call, so it asks for much.
+    // Not in use, but checked.
     mc.disabledHoldFrames = 50;
     mc.disabledDifferenceDb = 35;
     mc.disabledLoudDb = -45;
@@ -130,9 +136,10 @@ AudioAecTuning echo_canceller()
     aec.resLevel = 75;
     // The lower of both gains counts while the near end seems present: in loud noise up to 7 dB less echo.
     aec.hnlmFlagA = aec.postFlagF = 1;
-    // A frame with mostly closed gains is muted if what is left is faint. With more, the mute cuts into
-    // the double talk of a talker at -40 dBFS.
-    aec.postA = 45;
+    // A frame with mostly closed gains is muted if what is left is faint. With 45, half the words of a talker at
+    // -45 dBFS were muted while the far end spoke. Each step down also leaves 1 dB more of a distorted echo,
+    // and below 37 the talker gains next to nothing.
+    aec.postA = 37;
     aec.postB = 52;
     aec.postStepA = aec.postStepD = 14;  // never: sparing the low bins lets echo through and gains nothing
     aec.dtdMicLevel = 4 * 50;
@@ -152,7 +159,7 @@ AudioAecTuning echo_canceller_at_earpiece()
     // The higher of both gains counts. Each step less of the exponent opens more bins, soon to the echo too.
     aec.postFlagF = 0;
     std::ranges::fill(aec.hnlmUpExp, 16);
-    aec.postA = 40;  // the talker is fainter here
+    aec.postA = 30;  // the talker is fainter here
     aec.postB = 50;
     return aec;
 }
@@ -174,9 +181,9 @@ TmnrTuning two_mic_reducer()
     tmnr.harmonicThresholdStep = 15;
     tmnr.harmonicFactorStep = 50;  // at 100 there is 1 dB less babble, but the talker loses as a noisy call goes on
     tmnr.uncertaintyResetStep = 2;
-    // In a room below -65 dBFS there is nothing to gain by that risk: the talker passes unchanged.
-    tmnr.quietLevelStep = 15;
-    tmnr.bypassHoldFrames = 100;
+    // A quiet room is reduced like any other. With 15 it passed unchanged, and wind that began in one could be taken
+    // for the talker: 3 dB less of it in place of 28. From 0 to 9 is alike.
+    tmnr.quietLevelStep = 0;
     // The reference holds some of the talker and of the echo, so it counts at most 0.7 times. This spares the
     // words in double talk; with more, less noise stays.
     tmnr.biasCapStep = -39;

@@ -4,6 +4,7 @@
 #include "algo/common/test_tools.h"
 #include "algo/voice/test_chain.h"
 #include "phone/test_phone_call.h"
+#include "phone/test_scene.h"
 
 namespace {
 
@@ -104,6 +105,50 @@ TEST(Handset, KeepsTheBackgroundWhileTheFarEndTalks)
     for (double from_s = 5; from_s < 7; from_s += 0.25) {
         EXPECT_NEAR(signals::level_db(sent, kRate, from_s, from_s + 0.25), background_db, 3) << from_s;
     }
+}
+
+// The same words twice: first alone, then while the far end talks.
+TEST(Handset, KeepsASoftTalkerWhoInterrupts)
+{
+    constexpr int kRate = 16000;
+    constexpr double kSeconds = 4;
+    constexpr double kFrame = 0.02;
+    const Signal words = signals::speech(kRate, kSeconds, 2, -45);
+    const Signal near_end = signals::followed_by(words, words);
+    const Signal far_end =
+        signals::followed_by(signals::silence(kRate, kSeconds), signals::speech(kRate, kSeconds, 1, -22));
+    const auto microphone = [&](uint32_t seed, double talker_db) {
+        return signals::mix(signals::scaled(near_end, talker_db),
+                            signals::heard_in({.seed = seed, .gain_db = -33}, far_end, kRate));
+    };
+    forget_earlier_calls();
+    HandsetCall call(example_phone::handset(kRate), kRate);
+    const Signal sent = call.send({microphone(1, 0), microphone(2, -12)}, {far_end});
+    int loud = 0;
+    int lost = 0;
+    for (double from_s = 1; from_s + kFrame < kSeconds; from_s += kFrame) {
+        const double alone_db = signals::level_db(sent, kRate, from_s, from_s + kFrame);
+        const double both_db = signals::level_db(sent, kRate, from_s + kSeconds, from_s + kSeconds + kFrame);
+        loud += alone_db > -35;
+        lost += alone_db > -35 && both_db < alone_db - 12;
+    }
+    EXPECT_GT(loud, 50);
+    EXPECT_LT(lost, loud / 5);
+}
+
+// It drops out while the near end talks; a round later the second microphone has handed back.
+TEST(Handset, ForgetsADropoutOfTheMainMicrophone)
+{
+    using example_phone::Scene;
+    constexpr int kRate = 16000;
+    const Scene scene(example_phone::kDevices[0], kRate);
+    std::vector<Signal> dropout = scene.microphones;
+    std::fill_n(dropout[0].begin() + static_cast<int>(6.5 * kRate), static_cast<int>(2.5 * kRate), 0.0f);
+    forget_earlier_calls();
+    HandsetCall call(example_phone::handset(kRate), kRate);
+    EXPECT_NEAR(signals::level_db(call.send(dropout, {scene.far_end}), kRate, 8.5, 9), -26, 6);
+    call.send(scene.microphones, {scene.far_end});
+    EXPECT_GT(scene.reduction_db(call.send(scene.microphones, {scene.far_end}), Scene::kEcho), 25);
 }
 
 // A checksum changes only with the sound: when that is meant, take the new one.

@@ -26,7 +26,7 @@ struct Expected {
 
 // Echo counts with the noise that lies in it, and the reducers have had five seconds to learn.
 const Expected kCalls[] = {
-    {kDevices[0], 16000, 40, 25, 994355830},  {kDevices[0], 48000, 40, 25, 2982973081},
+    {kDevices[0], 16000, 40, 25, 3199757137}, {kDevices[0], 48000, 40, 25, 3358520149},
     {kDevices[1], 16000, 18, 6, 1099466945},  {kDevices[1], 48000, 20, 5, 1875041844},
     {kDevices[2], 16000, 40, 10, 1435276279}, {kDevices[2], 48000, 33, 4, 378365372},
     {kDevices[3], 16000, 38, 18, 3301502464}, {kDevices[3], 48000, 27, 7, 1298736912},
