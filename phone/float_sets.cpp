@@ -74,9 +74,9 @@ AudioVqeAecParams earpiece_echo_canceller(int32_t rate)
     params.resCoef = 50;
     params.erlCoefC = 30;  // 10 to 20 dB less echo than with 1, for 0.01 of STOI
     if (rate == 48000) {
-        // With 10 ms frames, all above 1750 Hz is turned down by as much as 4 to 8 kHz were.
-        // Hard suppression up there would muffle the near talker in double talk.
-        params.erlCoefC = 8;
+        // With 30 there is 1 dB less echo, and the noise comes back 3 dB louder after the far end
+        // has talked; 8 leaves 3 dB more echo.
+        params.erlCoefC = 16;
     }
     return params;
 }
@@ -84,22 +84,25 @@ AudioVqeAecParams earpiece_echo_canceller(int32_t rate)
 // ---- Noise ----
 
 // The reducer at 16 kHz: takes 7 to 18 dB of noise out, voices too, and leaves the talker
-// as well understood as before. At 48 kHz it reaches only a faint hiss.
+// as well understood as before. At 48 kHz it removes practically nothing, under 0.5 dB.
 PmwfParams wiener_nr(int16_t microphones, int32_t frame_ms)
 {
     PmwfParams params{};
-    params.gainFloorQ15 = 2000;  // -24 dB
+    params.gainFloorQ15 = 3300;  // -20 dB: more is hardly heard, and a talker taken for noise is gone
     // Keeps weak speech above the gain floor. One microphone tells it from noise less surely.
     params.priorSnrFloorQ15 = microphones == 2 ? 1800 : 4000;
     params.harmonicRatioPercent = 100;  // every harmonic that stands out at all is kept sharp
     params.presenceFrameThreshold = 3;  // low, so that the filter doesn't learn soft speech as noise
     params.presenceTraceThreshold = 60;
-    params.speechSnrDb = 2;                              // likewise for the noise estimate
-    params.snrSmoothing = frame_ms == 16 ? 9400 : 9600;  // 0.25 s: faster lets more voices through
-    params.presenceSmoothing = 9900;                     // slow: kinder to soft speech
-    // 1 s. Whatever sounds in the first half second is taken for noise: with 3 s, a talker
-    // who begins at once is harmed twice as much in the quarter minute that follows.
-    params.noiseSmoothing = frame_ms == 16 ? 9850 : 9900;
+    params.speechSnrDb = 2;  // likewise for the noise estimate
+    // 0.1 to 0.2 s: faster lets more voices through, slower takes more of who talks after a shout.
+    params.snrSmoothing = 9200;
+    // 0.6 s. This decides how soon noise is known that has risen or is back after a mute: 6 s later
+    // 10 dB of it are gone, with 1 to 1.6 s only 2 to 5. Faster harms soft speech.
+    params.presenceSmoothing = frame_ms == 16 ? 9750 : 9850;
+    // 0.8 s and 1 s. Whatever sounds in the first half second is taken for noise: with 3 s, a
+    // talker who begins at once is harmed twice as much in the quarter minute that follows.
+    params.noiseSmoothing = frame_ms == 16 ? 9800 : 9900;
     params.holdSmoothing = 9990;
     params.micsUsed = microphones;
     return params;
@@ -154,12 +157,13 @@ VqeAgcParams agc()
 }
 
 // The far end's own phone has evened its level, and its noise is heard in every pause:
-// less gain, more slowly.
+// gain for a soft talker alone, and more slowly.
 VqeAgcParams downlink_agc(int32_t frame_ms)
 {
     VqeAgcParams params = agc();
-    params.lowLevelDb = -14;  // between it and the target the voice keeps its own dynamics
-    params.extraGainQuarterDb = 10 * 4;
+    params.lowLevelDb = -14;                         // between it and the target the voice keeps its own dynamics
+    params.extraGainQuarterDb = 14 * 4;              // lifts a soft talker out of the expander's reach
+    params.speechThresholdDb = -36;                  // a talker at -42 dBFS calls for gain, noise at -45 doesn't
     params.slowLevelQ10 = frame_ms == 16 ? 20 : 12;  // 0.8 s
     params.extraGainQ10 = frame_ms == 16 ? 6 : 4;    // 2.6 s
     return params;
@@ -173,23 +177,40 @@ VqeEqParams low_cut()
     return params;
 }
 
-// Straight where speech is. The last 10 dB become 7; below -20 dB it expands by 4 to 3, which
-// takes back most of what the AGC adds to noise and echo in the pauses.
-VqeDrcParams soft_knee_and_expander()
+// Levels in dBFS, from the loudest down.
+struct CurvePoint {
+    int16_t inputDb, outputDb;
+};
+
+VqeDrcParams level_curve(const CurvePoint (&points)[7])
 {
-    constexpr int16_t kInputDb[] = {0, -10, -20, -30, -40, -50};
-    constexpr int16_t kOutputDb[] = {-3, -10, -20, -33, -47, -60};
     VqeDrcParams params{};
     params.release = 100;
     params.attack = params.gainFall = 20;
     params.gainRise = 10;  // within a frame, or the first sound of each word is lost
     for (int knee = 0; knee < 6; ++knee) {
-        params.inputKnees[knee] = static_cast<int16_t>(16 * kInputDb[knee]);
-        params.outputLevels[knee] = static_cast<int16_t>(16 * kOutputDb[knee]);
+        params.inputKnees[knee] = static_cast<int16_t>(16 * points[knee].inputDb);
+        params.outputLevels[knee] = static_cast<int16_t>(16 * points[knee].outputDb);
     }
-    params.lowestInput = -70 * 16;
-    params.lowestOutput = -84 * 16;
+    params.lowestInput = static_cast<int16_t>(16 * points[6].inputDb);
+    params.lowestOutput = static_cast<int16_t>(16 * points[6].outputDb);
     return params;
+}
+
+// Straight where speech is. The last 10 dB become 7; below -20 dB it expands by 4 to 3, which
+// takes back most of what the AGC adds to noise and echo in the pauses.
+VqeDrcParams soft_knee_and_expander()
+{
+    return level_curve({{0, -3}, {-10, -10}, {-20, -20}, {-30, -33}, {-40, -47}, {-50, -60}, {-70, -84}});
+}
+
+// The downlink's reducer is shallow, to spare tones, so the expander takes the noise down. What
+// is left reaches the canceller as its reference: above some -55 dBFS it passes for echo, and the
+// uplink's Wiener reducer stops learning. A far end with noise at -35 dBFS is on the verge of it;
+// a steeper curve would cost its softest talkers more than the 0.015 of STOI that this one does.
+VqeDrcParams downlink_expander()
+{
+    return level_curve({{0, -3}, {-10, -10}, {-24, -24}, {-30, -38}, {-36, -54}, {-50, -72}, {-70, -90}});
 }
 
 // 1 dB of room for the codec's overshoots.
@@ -259,9 +280,12 @@ ParamBlob call(int32_t rate, int32_t frame_ms)
         set.downlinkEnable[0] |= kDownWienerNr;  // the downlink has no other
     }
     set.downlinkWienerNr = wiener_nr(1, frame_ms);
+    // -7 dB. Whatever sounds first is taken for noise, and that is often a ring tone: with -24 dB
+    // nobody hears it.
+    set.downlinkWienerNr.gainFloorQ15 = 14000;
     set.downlink[0].eq = low_cut();
     set.downlink[0].agc = downlink_agc(frame_ms);
-    set.downlink[0].drc = soft_knee_and_expander();
+    set.downlink[0].drc = downlink_expander();
     set.downlink[0].limiter = limiter();
     return set;
 }
@@ -307,8 +331,7 @@ ParamBlob loudspeaker(int32_t rate)
     } else {
         // An AGC that waits for the talker (speechThresholdDb -34) would leave 4 dB less echo
         // until their first word, and 2 dB more for the rest of the call.
-        set.agc.lowLevelDb = -13;               // at -12 some talkers leave above -20 dBFS
-        set.wienerNr.presenceSmoothing = 9800;  // learns changing noise sooner: 3 dB, for 0.002 of STOI
+        set.agc.lowLevelDb = -13;  // at -12 some talkers leave above -20 dBFS
     }
     return set;
 }
@@ -331,18 +354,24 @@ ParamBlob loudspeaker_raw(int32_t rate)
     return plain(rate, 16);
 }
 
-// Left and right loudspeaker; a host with one channel leaves the second silent. For such a
-// host, referenceMode 2 takes out 5 dB more echo and costs the near talker 2 dB of clarity
-// in double talk. The neural residual-echo suppressor is off: without trained weights it
-// changes nothing, takes time, and gets the set refused when its file is missing.
+// For a host that gives one reference channel. One that gives left and right should set
+// referenceMode to 0, or the right one is not listened to. With a single channel, 0 leaves 5 dB
+// more echo, and 16 to 22 dB more for some seconds after a mute or a turn of the volume; 2 costs
+// the near talker 2 dB of clarity in double talk.
+// The neural residual-echo suppressor is off: without trained weights it changes nothing, takes
+// time, and gets the set refused when its file is missing.
 ParamBlob car_kit(int32_t rate)
 {
     ParamBlob set = call(rate, 16);
     use_two_microphones(set);
     set.carMode = 1;
     set.refInputs = set.refsUsed = 2;
+    set.referenceMode = 2;
     set.carNlpSelector = 0;               // at 48 kHz the microphones themselves would bring the echo back
     set.agc.extraGainQuarterDb = 10 * 4;  // a driver sits near: 2 dB less road and echo in the pauses
+    // Fast: returns most of what the reference mode takes from the talker in double talk, and lets
+    // more of the passengers' voices through.
+    set.wienerNr.snrSmoothing = 7500;
     // Over the road the voice is fairly clean. Lower floors spare its weak parts, and let more
     // of the road through; a little more depth takes most of that back.
     set.multimicNr.gainMapDepthDb = 16;

@@ -27,9 +27,9 @@ struct Expected {
 // Echo counts with the noise that lies in it, and the reducers have had five seconds to learn.
 const Expected kCalls[] = {
     {kDevices[0], 16000, 40, 25, 3199757137}, {kDevices[0], 48000, 40, 25, 3358520149},
-    {kDevices[1], 16000, 18, 6, 1099466945},  {kDevices[1], 48000, 20, 5, 1875041844},
-    {kDevices[2], 16000, 40, 10, 1435276279}, {kDevices[2], 48000, 33, 4, 378365372},
-    {kDevices[3], 16000, 38, 18, 3301502464}, {kDevices[3], 48000, 27, 7, 1298736912},
+    {kDevices[1], 16000, 18, 6, 274196753},   {kDevices[1], 48000, 20, 5, 3040793998},
+    {kDevices[2], 16000, 40, 10, 2340035728}, {kDevices[2], 48000, 33, 4, 2140844250},
+    {kDevices[3], 16000, 38, 18, 1567523846}, {kDevices[3], 48000, 27, 7, 4108126963},
 };
 
 void PrintTo(const Expected& call, std::ostream* out)
@@ -61,6 +61,27 @@ TEST_P(PhoneCall, SendsTheTalkerWithoutEchoAndNoise)
 }
 
 INSTANTIATE_TEST_SUITE_P(EveryDevice, PhoneCall, testing::ValuesIn(kCalls));
+
+// A tone is steady like noise. The first ring counts: whoever calls waits for it.
+TEST(RingTone, ReachesTheEar)
+{
+    constexpr int kRate = 16000;
+    constexpr double kPeriod = 5;  // seconds, one of them ringing
+    constexpr double kRingDb = -15;
+    const Signal ring =
+        signals::followed_by(signals::tone(kRate, 1, 425, kRingDb), signals::silence(kRate, kPeriod - 1));
+    const Signal line = signals::followed_by(signals::followed_by(ring, ring), ring);
+    const Signal far_end = signals::mix(line, signals::noise(kRate, 3 * kPeriod, 1, -74));
+    for (const Device& device : kDevices) {
+        SCOPED_TRACE(device.name);
+        Call call;
+        ASSERT_TRUE(call.dial(device.code, kRate));
+        const Signal played = call.receive(far_end);
+        for (double start = 0; start < 3 * kPeriod; start += kPeriod) {
+            EXPECT_GT(signals::level_db(played, kRate, start + 0.2, start + 0.9), kRingDb - 12) << start << " s";
+        }
+    }
+}
 
 constexpr int kLongCallRate = 16000;
 constexpr int kRoundsInAMinute = 4;  // each the scene and three seconds of trouble
