@@ -97,9 +97,9 @@ PmwfParams wiener_nr(int16_t microphones, int32_t frame_ms)
     params.speechSnrDb = 2;  // likewise for the noise estimate
     // 0.1 to 0.2 s: faster lets more voices through, slower takes more of who talks after a shout.
     params.snrSmoothing = 9200;
-    // 0.6 s. This decides how soon noise is known that has risen or is back after a mute: 6 s later
-    // 10 dB of it are gone, with 1 to 1.6 s only 2 to 5. Faster harms soft speech.
-    params.presenceSmoothing = frame_ms == 16 ? 9750 : 9850;
+    // 0.6 and 0.8 s. This decides how soon noise is known that has risen or is back after a mute:
+    // 6 s later 8 to 13 dB of it are gone, with 1 to 1.6 s only 2 to 5. Faster harms soft speech.
+    params.presenceSmoothing = frame_ms == 16 ? 9750 : 9870;
     // 0.8 s and 1 s. Whatever sounds in the first half second is taken for noise: with 3 s, a
     // talker who begins at once is harmed twice as much in the quarter minute that follows.
     params.noiseSmoothing = frame_ms == 16 ? 9800 : 9900;
@@ -356,7 +356,7 @@ ParamBlob loudspeaker_raw(int32_t rate)
 
 // For a host that gives one reference channel. One that gives left and right should set
 // referenceMode to 0, or the right one is not listened to. With a single channel, 0 leaves 5 dB
-// more echo, and 16 to 22 dB more for some seconds after a mute or a turn of the volume; 2 costs
+// more echo, and 7 to 22 dB more for some seconds after a mute or a turn of the volume; 2 costs
 // the near talker 2 dB of clarity in double talk.
 // The neural residual-echo suppressor is off: without trained weights it changes nothing, takes
 // time, and gets the set refused when its file is missing.
