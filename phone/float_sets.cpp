@@ -206,8 +206,9 @@ VqeDrcParams soft_knee_and_expander()
 
 // The downlink's reducer is shallow, to spare tones, so the expander takes the noise down. What
 // is left reaches the canceller as its reference: above some -55 dBFS it passes for echo, and the
-// uplink's Wiener reducer stops learning. A far end with noise at -35 dBFS is on the verge of it;
-// a steeper curve would cost its softest talkers more than the 0.015 of STOI that this one does.
+// uplink's Wiener reducer stops learning. A far end with noise at -35 dBFS is on the verge of it.
+// The price is paid by a far talker below -42 dBFS, whom the AGC doesn't lift: 0.03 of STOI. A
+// steeper curve would cost more of them.
 VqeDrcParams downlink_expander()
 {
     return level_curve({{0, -3}, {-10, -10}, {-24, -24}, {-30, -38}, {-36, -54}, {-50, -72}, {-70, -90}});
@@ -354,10 +355,10 @@ ParamBlob loudspeaker_raw(int32_t rate)
     return plain(rate, 16);
 }
 
-// For a host that gives one reference channel. One that gives left and right should set
-// referenceMode to 0, or the right one is not listened to. With a single channel, 0 leaves 5 dB
-// more echo, and 7 to 22 dB more for some seconds after a mute or a turn of the volume; 2 costs
-// the near talker 2 dB of clarity in double talk.
+// For a host that gives one reference channel. One that gives left and right must set referenceMode
+// to 0: with 2 the right one isn't listened to, and the echo falls by 6 dB instead of 25. With a
+// single channel, though, 0 leaves 5 dB more echo, and 7 to 22 dB more for some seconds after a
+// mute or a turn of the volume; 2 costs the near talker 2 dB of clarity in double talk.
 // The neural residual-echo suppressor is off: without trained weights it changes nothing, takes
 // time, and gets the set refused when its file is missing.
 ParamBlob car_kit(int32_t rate)

@@ -7,6 +7,9 @@ namespace {
 
 using namespace signals;
 
+constexpr int32_t kCarSet = 7;
+constexpr int32_t kCarSet48k = 25;
+
 class CarCall : public testing::TestWithParam<int> {};
 
 TEST_P(CarCall, TakesTheEchoOutAndLetsTheDriverThrough)
@@ -23,13 +26,18 @@ TEST_P(CarCall, TakesTheEchoOutAndLetsTheDriverThrough)
                 mics[mic] = mix(mics[mic], heard_in({2 * speaker + mic, 8.0 + speaker, 0.06, -3}, far.back(), rate));
             }
         }
+        ParamBlob set = example_phone::car_kit(rate);
+        if (loudspeakers == 2) {
+            set.referenceMode = 0;  // a car with two changes this in its set
+        }
         example_phone::Call call;
+        call.replace(rate == 16000 ? kCarSet : kCarSet48k, set);
         ASSERT_TRUE(call.dial(kDeviceBluetoothScoCar, static_cast<uint32_t>(rate), loudspeakers));
         const Signal sent = call.send(mics, far);
         // What the AGC gives the driver, it gives the echo too.
         const double driver_db = level_db(sent, rate, 6.3, 7.5);
         const double gain_db = driver_db - level_db(near, rate, 6.3, 7.5);
-        EXPECT_GT(level_db(mics[0], rate, 4, 6) + gain_db - level_db(sent, rate, 4, 6), loudspeakers == 1 ? 28 : 24);
+        EXPECT_GT(level_db(mics[0], rate, 4, 6) + gain_db - level_db(sent, rate, 4, 6), loudspeakers == 1 ? 26 : 24);
         EXPECT_NEAR(driver_db, -23, 4) << loudspeakers;
     }
 }

@@ -22,6 +22,7 @@ ParamBlob set_with(int32_t rate, int32_t frame_ms, uint16_t uplink, uint16_t dow
     set.uplinkFft = set.downlinkFft = frame_ms == 16 ? 1024 : 512;
     set.micInputs = set.micsUsed = set.aecChannels = mics;
     set.wienerNr.micsUsed = mics;
+    set.downlinkWienerNr.gainFloorQ15 = set.wienerNr.gainFloorQ15;  // the phone's own is shallow
     set.dereverb = {6, 10};
     set.music = set.downlinkMusic = AUDIOVQE_MUSICDETECTION_PARAMS_TAB;
     return set;
