@@ -361,6 +361,7 @@ TEST(VoiceSoftUpdate, ARefusedSetLeavesAllOfTheSoundAsItWas)
     update.bwe.alwaysExtend = 1;
     update.bwe.cutoffBins = 96;
     update.limiterDn.thresholdDb = update.second.limiter.thresholdDb = -30;
+    update.limiterDn.filterSel = update.second.limiter.filterSel = 1;  // the running choice is written back
     std::ranges::fill(update.eqDn.gainsDb, 19);
     update.second.eq = update.eqDn;
 
@@ -376,7 +377,9 @@ TEST(VoiceSoftUpdate, ARefusedSetLeavesAllOfTheSoundAsItWas)
         play_on(chain);
         Params spoilt = update;
         c.spoil(spoilt);
+        const Params given = spoilt;
         EXPECT_EQ(soft_set(chain, spoilt), c.code);
+        EXPECT_EQ(std::memcmp(&spoilt, &given, sizeof(given)) == 0, c.code != kVoiceOk) << c.code;
         EXPECT_EQ(play_on(chain) == as_it_was, c.code != kVoiceOk) << c.code;
     }
 }
@@ -424,6 +427,15 @@ TEST(VoiceSoftUpdate, WantsTheRunningConfiguration)
     }
 }
 
+// As AudioVoiceBakupParams takes them.
+std::array<const void*, 12> backup_blocks(const AudioVoiceParams (&volumes)[3], const AudioVoiceCompensation& scene_1,
+                                          const AudioVoiceCompensation& others)
+{
+    return {&volumes[0],          &volumes[1],         &volumes[2],          nullptr,
+            &scene_1.firReceiver, &scene_1.firSpeaker, &scene_1.iirReceiver, &scene_1.iirSpeaker,
+            &others.firReceiver,  &others.firSpeaker,  &others.iirReceiver,  &others.iirSpeaker};
+}
+
 TEST(VoiceSoundField, EachSceneHasItsVolumeAndCompensation)
 {
     for (const uint8_t mode : {0, 1}) {
@@ -442,20 +454,18 @@ TEST(VoiceSoundField, EachSceneHasItsVolumeAndCompensation)
             std::ranges::fill(volumes[i].eqDn.gainsDb, -1 - i);
         }
         const AudioVoiceCompensation flat{}, shaped = example_compensation();
-        const void* blocks[] = {&volumes[0],         &volumes[1],        &volumes[2],         nullptr,
-                                &flat.firReceiver,   &flat.firSpeaker,   &flat.iirReceiver,   &flat.iirSpeaker,
-                                &shaped.firReceiver, &shaped.firSpeaker, &shaped.iirReceiver, &shaped.iirSpeaker};
-        ASSERT_EQ(AudioVoiceBakupParams(chain.state, blocks, 512), kVoiceOk);
+        auto blocks = backup_blocks(volumes, flat, shaped);
+        ASSERT_EQ(AudioVoiceBakupParams(chain.state, blocks.data(), 512), kVoiceOk);
         for (const auto& [scene, gain] : {std::pair{0, -2 - 4}, {1, -1}, {3, -1}, {2, -2 - mode - 4}}) {
             chain.dynamic.soundField = static_cast<uint8_t>(scene);
             EXPECT_NEAR(gain_db(chain, 5000), gain, 0.3) << scene;
         }
 
-        EXPECT_EQ(AudioVoiceBakupParams(chain.state, blocks, 511), kVoiceBadBackupLength);
+        EXPECT_EQ(AudioVoiceBakupParams(chain.state, blocks.data(), 511), kVoiceBadBackupLength);
         blocks[11] = nullptr;
-        EXPECT_EQ(AudioVoiceBakupParams(chain.state, blocks, 512), kVoiceNullBackupCompensation + 7);
+        EXPECT_EQ(AudioVoiceBakupParams(chain.state, blocks.data(), 512), kVoiceNullBackupCompensation + 7);
         blocks[2] = nullptr;
-        EXPECT_EQ(AudioVoiceBakupParams(chain.state, blocks, 512), kVoiceNullBackupVolume + 2);
+        EXPECT_EQ(AudioVoiceBakupParams(chain.state, blocks.data(), 512), kVoiceNullBackupVolume + 2);
     }
 }
 
@@ -463,26 +473,15 @@ TEST(VoiceSoundField, ARefusedSceneKeepsTheSoundOfTheLast)
 {
     AudioVoiceParams params = compensating(ready_voice_params(0, kVoiceDnEq));
     change_common(params, [](AudioCommonParam& common) { common.soundFieldEnable = 1; });
-    AudioVoiceParams volume = params;
-    std::ranges::fill(volume.eqDn.gainsDb, 19);
+    AudioVoiceParams volumes[3] = {params, params, params};
+    std::ranges::fill(volumes[1].eqDn.gainsDb, 19);
     AudioVoiceCompensation shaped = example_compensation();
     for (const bool bad_volume : {true, false}) {
-        volume.eqDn.rangeHighHz = bad_volume ? 8001 : 0;
+        volumes[1].eqDn.rangeHighHz = bad_volume ? 8001 : 0;
         shaped.iirSpeaker.count = bad_volume ? 2 : 13;
         TestChain chain(params);
-        const void* blocks[] = {&volume,
-                                &volume,
-                                &volume,
-                                nullptr,
-                                &shaped.firReceiver,
-                                &shaped.firSpeaker,
-                                &shaped.iirReceiver,
-                                &shaped.iirSpeaker,
-                                &shaped.firReceiver,
-                                &shaped.firSpeaker,
-                                &shaped.iirReceiver,
-                                &shaped.iirSpeaker};
-        ASSERT_EQ(AudioVoiceBakupParams(chain.state, blocks, 512), kVoiceOk);
+        const auto blocks = backup_blocks(volumes, shaped, shaped);
+        ASSERT_EQ(AudioVoiceBakupParams(chain.state, blocks.data(), 512), kVoiceOk);
         chain.dynamic.soundField = 0;
         EXPECT_EQ(chain.frame_down({}),
                   bad_volume ? voice_code(kVoiceEqDnBase, kAudioEqBadRange) : uint32_t{kVoiceBadCompensation});

@@ -117,14 +117,14 @@ void update_switchable_modules(ModuleUpdates& updates, const SpeakerUpdate& upda
 
 void update_limiter(ModuleUpdates& updates, const SpeakerUpdate& update)
 {
-    AudioLimiterParams& params = update.params.limiter;
-    const bool wanted = update.on.limiter && update.wanted.limiter;
-    if (wanted) {
-        params.filterSel = update.speaker.limiter->filterSel;  // its filters are in mid-signal
-    }
+    AudioLimiterParams params = update.params.limiter;
+    params.filterSel = update.speaker.limiter->filterSel;  // its filters are in mid-signal
     updates.update_if(
-        wanted, kVoiceLimiterDnBase, [&] { return limiter_check_params(params); },
-        [&] { return AudioLimiterSetParams(update.speaker.limiter, &params); });
+        update.on.limiter && update.wanted.limiter, kVoiceLimiterDnBase, [&] { return limiter_check_params(params); },
+        [&] {
+            update.params.limiter = params;  // the caller is told
+            return AudioLimiterSetParams(update.speaker.limiter, &params);
+        });
 }
 
 void update_second_speaker(ModuleUpdates& updates, AudioVoiceState& state, AudioCommonState& common,
