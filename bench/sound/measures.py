@@ -89,7 +89,7 @@ def measure(call, sent):
     alone = cut(near, "near")
     gain = gain_of(alone, cut(exact, "near"), chance=.3)  # high, as delay and phases were fitted to this part
     if not gain:
-        return dict.fromkeys(measure(call, call.mics[0]), LOST) | dict(unchanged=False)
+        return dict.fromkeys(measure(call, call.near * 32768), LOST) | dict(unchanged=False)
     out, exact = raw / gain, exact / gain
     speech = power(alone) > power(alone).max() / 1000
     result = dict(unchanged=ratio_db(mic ** 2, (raw - mic) ** 2) > 50, delay_ms=late / RATE * 1000,
