@@ -281,8 +281,8 @@ ParamBlob call(int32_t rate, int32_t frame_ms)
         set.downlinkEnable[0] |= kDownWienerNr;  // the downlink has no other
     }
     set.downlinkWienerNr = wiener_nr(1, frame_ms);
-    // -7 dB. Whatever sounds first is taken for noise, and that is often a ring tone: with -24 dB
-    // nobody hears it.
+    // -7 dB. Whatever sounds first is taken for noise, and that is often a ring tone: with the
+    // uplink's -20 dB nobody hears the first ring.
     set.downlinkWienerNr.gainFloorQ15 = 14000;
     set.downlink[0].eq = low_cut();
     set.downlink[0].agc = downlink_agc(frame_ms);
