@@ -61,7 +61,8 @@ typedef struct voip_module_ops_t {
     // -95: the phone's files leave no device to this library.
     int32_t (*create)(void** handle);
     int32_t (*release)(void* handle);
-    // -95: the audio DSP processes this direction. Otherwise the route is set too; only out_device counts.
+    // -95: the audio DSP processes this direction, the host has created it twice, or the rate is no multiple
+    // of 1000 Hz. At 0 the route is set too; only out_device counts.
     int32_t (*set_config)(void* handle, const voip_stream_format_t* format, uint32_t in_device, uint32_t out_device);
     void* slots_3_4[2];
     int32_t (*set_device)(void* handle, uint32_t in_device, uint32_t out_device);
