@@ -8,11 +8,61 @@
 #include <vector>
 
 #include "boundscheck/bounded.h"
+#include "boundscheck/scan_engine.h"
 
 namespace {
 
 using std::string;
 using namespace std::string_literals;
+
+// Digits, one by one, and what stands in `value` once the sign and the limits have had their say.
+TEST(ScanNumber, KeepsMoreThanIsStored)
+{
+    using AddDigit = void (*)(SecScanState*);
+    const struct {
+        const char* digits;  // with a minus in front of a negative number
+        char letter;
+        int size_class;
+        uint64_t value;
+        AddDigit add = SecAddDecimalDigit, add64 = SecAddDecimalDigit64;
+    } cases[] = {
+        {"42", 'd', 1, 42},
+        {"-42", 'd', 1, 0xFFFFFFD6},
+        {"-4294967297", 'd', 1, 0xFFFFFFFF},
+        {"4294967297", 'd', 1, 0x1'00000001},
+        {"9223372036854775808", 'd', 1, UINT64_MAX},
+        {"-9223372036854775809", 'd', 1, 0},
+        {"-9223372036854775808", 'i', 1, 0},
+        {"18446744073709551616", 'u', 1, UINT32_MAX},
+        {"-18446744073709551616", 'u', 1, UINT64_MAX},
+        {"-4294967296", 'u', 1, 0},
+        {"-4294967297", 'u', 1, UINT32_MAX},
+        {"-42", 'd', 0, uint64_t{0} - 42},
+        {"9223372036854775808", 'd', 0, INT64_MAX},
+        {"18446744073709551616", 'd', 0, UINT64_MAX},
+        {"-18446744073709551616", 'd', -1, 0},
+        {"18446744073709551616", 'd', 2, INT64_MAX},
+        {"-18446744073709551616", 'd', 2, uint64_t{1} << 63},
+        {"ffffffffffffffff", 'x', 1, UINT64_MAX, SecAddHexDigit, SecAddHexDigit64},
+        {"10000000000000000", 'x', 1, UINT32_MAX, SecAddHexDigit, SecAddHexDigit64},
+        {"1777777777777777777777", 'o', 1, UINT64_MAX, SecAddOctalDigit, SecAddOctalDigit64},
+        {"2000000000000000000000", 'o', 1, UINT32_MAX, SecAddOctalDigit, SecAddOctalDigit64},
+    };
+    for (const auto& c : cases) {
+        for (const AddDigit add : {c.add, c.add64}) {
+            SecScanState state;
+            state.letter = c.letter;
+            state.size_class = c.size_class;
+            state.is_negative = c.digits[0] == '-';
+            for (const char* digit = c.digits + state.is_negative; *digit != '\0'; ++digit) {
+                state.character = *digit;
+                add(&state);
+            }
+            SecFinishScanNumber(&state);
+            EXPECT_EQ(state.value, c.value) << c.digits << " for " << c.letter << " of size class " << c.size_class;
+        }
+    }
+}
 
 // What one integer directive stores over the bytes of -2, and what it answers.
 struct IntegerCase {

@@ -56,10 +56,13 @@ TALKWELL_API int SecInputSW(SecScanSource* source, const wchar_t* format, va_lis
 TALKWELL_API int SecDecodeScanQualifier(const char** format, SecScanState* state);
 TALKWELL_API int SecDecodeScanQualifierW(const wchar_t** format, SecScanState* state);
 
-// Add the digit that was read last to the value.
+// Add the digit that was read last to the value, which always has 64 bits: both kinds do the same.
 TALKWELL_API void SecAddHexDigit(SecScanState* state);
 TALKWELL_API void SecAddOctalDigit(SecScanState* state);
 TALKWELL_API void SecAddDecimalDigit(SecScanState* state);
+TALKWELL_API void SecAddHexDigit64(SecScanState* state);
+TALKWELL_API void SecAddOctalDigit64(SecScanState* state);
+TALKWELL_API void SecAddDecimalDigit64(SecScanState* state);
 
 // Give the value its sign, and its limit when it was too large: for an int and
 // smaller, and for 64 bits.

@@ -61,6 +61,17 @@ int read_digits(SecScanSource& source, SecScanState& state, SecFloatText& text)
     return 0;
 }
 
+bool is_signed(const SecScanState& state)
+{
+    return state.letter == 'd' || state.letter == 'i';
+}
+
+// Of the digits alone, without the sign.
+uint64_t largest_value(const SecScanState& state)
+{
+    return !is_signed(state) ? UINT64_MAX : state.is_negative ? kSignBit : kSignBit - 1;
+}
+
 }  // namespace
 
 void SecAddHexDigit(SecScanState* state)
@@ -84,10 +95,24 @@ void SecAddDecimalDigit(SecScanState* state)
     state->value = state->value * 10 + digit;
 }
 
+void SecAddHexDigit64(SecScanState* state)
+{
+    SecAddHexDigit(state);
+}
+
+void SecAddOctalDigit64(SecScanState* state)
+{
+    SecAddOctalDigit(state);
+}
+
+void SecAddDecimalDigit64(SecScanState* state)
+{
+    SecAddDecimalDigit(state);
+}
+
 void SecFinishScanNumber64(SecScanState* state)
 {
-    const bool is_signed = state->letter == 'd' || state->letter == 'i';
-    const uint64_t limit = !is_signed ? UINT64_MAX : state->is_negative ? kSignBit : kSignBit - 1;
+    const uint64_t limit = largest_value(*state);
     if (state->has_overflow || state->value > limit) {
         state->value = limit;
     } else if (state->is_negative) {
@@ -99,11 +124,20 @@ void SecFinishScanNumber64(SecScanState* state)
 // or 0 when it is negative; and one beyond the int's own range loses its upper bits.
 void SecFinishScanNumber(SecScanState* state)
 {
-    const bool is_unsigned = state->letter != 'd' && state->letter != 'i';
-    const bool is_too_negative = is_unsigned && state->is_negative && state->value > uint64_t{1} << 32;
+    const uint64_t value = state->value;
+    const bool is_int = state->size_class == 1;
+    const bool is_beyond = state->has_overflow || (is_int && value > largest_value(*state));
     SecFinishScanNumber64(state);
-    if (is_too_negative && state->size_class == 1) {
-        state->value = UINT32_MAX;
+    if (state->size_class > 1) {
+        return;
+    }
+    if (is_beyond && is_signed(*state)) {
+        state->value = state->is_negative ? 0 : UINT64_MAX;
+    } else if (is_beyond && is_int) {
+        state->value = state->is_negative ? UINT64_MAX : UINT32_MAX;
+    } else if (is_int && state->is_negative) {
+        const bool is_too_negative = !is_signed(*state) && value > uint64_t{1} << 32;
+        state->value = is_too_negative ? UINT32_MAX : static_cast<uint32_t>(0 - value);
     }
 }
 
