@@ -1,6 +1,7 @@
 // set_config: the host's stream format becomes the handle's stream configurations,
 // the algorithm rate is chosen, and the direction stays here or goes to the DSP.
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cerrno>
 #include <optional>
@@ -41,7 +42,6 @@ voip_config_t make_config(const voip_stream_format_t& format, uint32_t direction
 
 void store_stream_configs(algo_handle_t& handle, const voip_config_t& vconfig)
 {
-    handle.geometry_valid = false;
     if (vconfig.direction == kUplink) {
         handle.pcm_config[kUplinkIn] = vconfig.pcm;
         audio_config2pcm_config(&handle.pcm_config[kUplinkOut], &vconfig.audio);
@@ -72,10 +72,13 @@ int32_t configure(algo_handle_t& handle, const voip_config_t& vconfig)
     if (refused != 0) {
         return refused;
     }
+    const std::array<pcm_config_t, kStreamTypes> before = std::to_array(handle.pcm_config);
     store_stream_configs(handle, vconfig);
     if (!check_pcm_config(&handle, is_uplink)) {
+        std::ranges::copy(before, handle.pcm_config);
         return -EINVAL;
     }
+    handle.geometry_valid = false;
     set_algo_rate(&handle.algo_config, handle.pcm_config[is_uplink ? kUplinkOut : kDownlinkIn].rate, is_uplink);
     if (choose_algo_type_by_rate(&handle, is_uplink) == 1) {
         return -EOPNOTSUPP;

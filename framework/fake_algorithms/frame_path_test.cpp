@@ -220,6 +220,29 @@ TEST_F(FramePath, PassesByOnRequest)
     EXPECT_EQ(fake.applies, 0);
 }
 
+// What was refused must not come to light with the next device.
+TEST_F(FramePath, ARefusedConfigurationChangesNothing)
+{
+    start({{0, misc_values({kDeviceHandsfree, kDeviceHeadset})}, {4, {}}, {2, {}}}, 16000);
+    ASSERT_EQ(rx.create(&downlink), 0);
+    const voip_stream_format_t good = format_of(16000), no_rate = format_of(0), no_reference = format_of(16000, 0);
+    ASSERT_EQ(rx.set_config(downlink, &good, 0, kDeviceHandsfree), 0);
+    EXPECT_EQ(tx.set_config(uplink, &no_reference, 0, kDeviceHandsfree), -EINVAL);
+    EXPECT_EQ(tx.set_config(uplink, &no_rate, 0, kDeviceHandsfree), -EINVAL);
+    EXPECT_EQ(rx.set_config(downlink, &no_rate, 0, kDeviceHandsfree), -EINVAL);
+    for (const uint32_t device : {kDeviceHandsfree, kDeviceHeadset}) {
+        tx.set_device(uplink, 0, device);
+        rx.set_device(downlink, 0, device);
+        const int before = fake.applies;
+        talk_and_compare(16000, 2, 0);
+        std::vector<int16_t> in(320, 10000), out(320);
+        void* streams[] = {in.data(), out.data()};
+        EXPECT_EQ(rx.process(downlink, &good, streams, streams + 1), 0);
+        EXPECT_EQ(out, in);
+        EXPECT_EQ(fake.applies - before, 6);
+    }
+}
+
 TEST_F(FramePath, RefusesBuffersThatItCantUse)
 {
     start({{0, misc_values({kDeviceHandsfree})}, {4, {}}}, 16000);
