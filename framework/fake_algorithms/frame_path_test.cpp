@@ -220,6 +220,28 @@ TEST_F(FramePath, PassesByOnRequest)
     EXPECT_EQ(fake.applies, 0);
 }
 
+// Two uplinks, one made before the application asked and one after.
+TEST_F(FramePath, AWishToBypassCountsForEveryUplink)
+{
+    start({{0, misc_values({kDeviceHandsfree})}, {4, {}}}, 16000);
+    void* other = nullptr;
+    for (const bool bypass : {true, false}) {
+        tx.setParameter(uplink, bypass ? "VOIP_VOIPALGOBYPASS_STATUS=open" : "VOIP_VOIPALGOBYPASS_STATUS=close");
+        if (other == nullptr) {
+            ASSERT_EQ(tx.create(&other), 0);
+            std::swap(uplink, other);
+            configure(16000);
+        }
+        for (int i = 0; i < 2; ++i) {
+            const int before = fake.applies;
+            talk(16000);
+            EXPECT_EQ(fake.applies == before, bypass);
+            std::swap(uplink, other);
+        }
+    }
+    hang_up(other, kUplink);
+}
+
 // What was refused must not come to light with the next device.
 TEST_F(FramePath, ARefusedConfigurationChangesNothing)
 {

@@ -32,5 +32,6 @@ TEST_F(TestCall, ParameterTextsChooseTheRunningSet)
 
     ASSERT_EQ(rx.create(&downlink), 0);  // from now on the last handle is the downlink's
     tx.setParameter(uplink, "VOIP_VOIPALGOBYPASS_STATUS=open");
+    talk(16000);
     EXPECT_EQ(at(uplink)->bypass[kUplink].bits & kBypassRequested, kBypassRequested);
 }

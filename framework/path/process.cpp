@@ -23,11 +23,15 @@ size_t host_frames(uint32_t rate)
     return size_t{rate} * kHostBufferMs / 1000;
 }
 
+void set_bypass(bypass_t& bypass, BypassBit bit, bool on)
+{
+    bypass.bits = on ? bypass.bits | bit : bypass.bits & ~static_cast<uint32_t>(bit);
+}
+
 void set_debug_bypass(algo_handle_t& handle, uint32_t direction)
 {
     const uint64_t mask = direction == kUplink ? kDebugUplinkBypass : kDebugDownlinkBypass;
-    uint32_t& bits = handle.bypass[direction].bits;
-    bits = (handle.debug_mask & mask) != 0 ? bits | kBypassDebug : bits & ~static_cast<uint32_t>(kBypassDebug);
+    set_bypass(handle.bypass[direction], kBypassDebug, (handle.debug_mask & mask) != 0);
 }
 
 // Whether `frames` samples last exactly as long as some number of algorithm frames.
@@ -274,6 +278,9 @@ int32_t process_check(algo_handle_t* handle, const audio_buffer_t* in, const aud
             LOG_ERROR(kTag, "or ref buffer is invalid, or frameCount of abuf_ref is different");
         }
         return -EINVAL;
+    }
+    if (is_uplink) {
+        set_bypass(handle->bypass[kUplink], kBypassRequested, handle->resident->ul_bypass != 0);
     }
     if (handle->state == kStateReady) {
         set_debug_bypass(*handle, direction);

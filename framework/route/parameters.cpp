@@ -46,12 +46,6 @@ char* cut_at_underscore(char* text)
     return end + 1;
 }
 
-void request_bypass(algo_handle_t* handle, bool on)
-{
-    uint32_t& bits = handle->bypass[kUplink].bits;
-    bits = on ? bits | kBypassRequested : bits & ~uint32_t{kBypassRequested};
-}
-
 int reselect_nv(bool reinit, bool force)
 {
     return g_handle == nullptr ? 0 : update_nv_params(g_handle, reinit, force);
@@ -393,17 +387,10 @@ int set_voip_md_mode_to_ap(int mode)
 
 void set_voip_uplink_bypass_to_ap(bool on)
 {
-    g_resident_info.ul_bypass = on ? 1 : 0;
-    // The handle created last may be the downlink's.
-    algo_handle_t* const handles[] = {g_handle, g_uplink_handle};
-    if (handles[0] == nullptr && handles[1] == nullptr) {
+    g_resident_info.ul_bypass = on ? 1 : 0;  // every uplink looks there before each buffer
+    if (g_handle == nullptr && g_uplink_handle == nullptr) {
         LOG_INFO(kMiscTag, "algo handle is NULL");
         return;
-    }
-    for (algo_handle_t* handle : handles) {
-        if (handle != nullptr) {
-            request_bypass(handle, on);
-        }
     }
     LOG_INFO(kMiscTag, "[%{public}s] bypass: %{public}d", direction_name(kUplink), int{on});
 }

@@ -152,22 +152,16 @@ TEST_F(Parameters, AnswersTheSupportedRates)
     EXPECT_EQ(voip_getParameter(nullptr, nullptr), nullptr);
 }
 
-// The handle created last is the downlink's; the wish to bypass is the uplink's.
-TEST_F(Parameters, BypassReachesTheUplinkHandle)
+TEST_F(Parameters, APhoneMayIgnoreTheWishToBypass)
 {
-    algo_handle_t uplink = {}, downlink = {};
-    g_uplink_handle = &uplink;
-    g_handle = &downlink;
     voip_setParameter(nullptr, "VOIP_VOIPALGOBYPASS_STATUS=open");
-    EXPECT_EQ(uplink.bypass[kUplink].bits, kBypassRequested);
-    EXPECT_EQ(downlink.bypass[kUplink].bits, kBypassRequested);
+    EXPECT_EQ(g_resident_info.ul_bypass, 1);
     voip_setParameter(nullptr, "VOIP_VOIPALGOBYPASS_STATUS=close");
-    EXPECT_EQ(uplink.bypass[kUplink].bits, 0u);
+    EXPECT_EQ(g_resident_info.ul_bypass, 0);
 
     configure("[0,0,0,0,1]");  // applications have no say
     voip_setParameter(nullptr, "VOIP_VOIPALGOBYPASS_STATUS=open");
-    EXPECT_EQ(uplink.bypass[kUplink].bits, 0u);
-    g_uplink_handle = g_handle = nullptr;
+    EXPECT_EQ(g_resident_info.ul_bypass, 0);
 }
 
 TEST_F(Parameters, AsksTheHostWhenItRegisters)
