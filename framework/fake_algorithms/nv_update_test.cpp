@@ -203,6 +203,12 @@ TEST_F(NvUpdate, ARefusalOfTheAlgorithmsIsAFailureWhateverItsSign)
             EXPECT_EQ(handle().state, kStateReady);
         }
     }
+    EXPECT_TRUE(phone.logged("[update_nv_params_by_nvid:"));
+    for (const auto& line : phone.log()) {
+        if (line.text.find("AudioVqeVoice") != std::string::npos) {
+            EXPECT_TRUE(line.text.starts_with("[update_nv_params_by_nvid:")) << line.text;
+        }
+    }
 }
 
 // New parameters alone don't change the frame that the algorithms work with.

@@ -14,6 +14,7 @@
 namespace {
 
 constexpr const char* kTag = "talkwell";
+constexpr const char* kUpdate = "update_nv_params_by_nvid";  // in whose name its steps log
 
 constexpr int32_t kNoSet = -1;
 
@@ -360,7 +361,7 @@ bool needs_init(const algo_handle_t& handle)
 
 int32_t init_algorithms(algo_handle_t& handle)
 {
-    LOG_DEBUG(kTag, "AudioVqeVoiceInit");
+    LOG_LINE(kPhoneLogDebug, kTag, kUpdate, "AudioVqeVoiceInit");
     const auto init = handle.is_uplink ? AudioVqeVoiceUpInitUp : AudioVqeVoiceDownInitDown;
     const int32_t ret =
         init(handle.algo_mem, static_cast<uint32_t>(handle.mem_size.chanSize),
@@ -370,7 +371,7 @@ int32_t init_algorithms(algo_handle_t& handle)
     handle.init_config = handle.sys_config;
     handle.init_fixed_path = handle.ctx.fixedPath;
     if (ret != 0) {
-        LOG_ERROR(kTag, "AudioVqeVoiceInit error: %{public}d", ret);
+        LOG_LINE(kPhoneLogError, kTag, kUpdate, "AudioVqeVoiceInit error: %{public}d", ret);
     }
     return ret;
 }
@@ -381,7 +382,7 @@ int32_t set_algorithm_params(algo_handle_t& handle)
     const int32_t ret = set_param(handle.algo_mem, static_cast<const VqeVoiceParams*>(handle.nv_params),
                                   &handle.bin_params, &handle.ctx);
     if (ret != 0) {
-        LOG_ERROR(kTag, "AudioVqeVoiceSetParam error: %{public}d", ret);
+        LOG_LINE(kPhoneLogError, kTag, kUpdate, "AudioVqeVoiceSetParam error: %{public}d", ret);
     }
     return ret;
 }
@@ -389,7 +390,7 @@ int32_t set_algorithm_params(algo_handle_t& handle)
 int32_t hand_over(algo_handle_t& handle, bool reinit, int32_t nvid)
 {
     if (handle.algo_config.rate == 48000) {
-        LOG_INFO(kTag, "md mode: %{public}d", handle.resident->md_mode);
+        LOG_LINE(kPhoneLogInfo, kTag, kUpdate, "md mode: %{public}d", handle.resident->md_mode);
         // In a set of the fixed-point chain the same bytes belong to the limiter.
         if (handle.ctx.fixedPath == 0) {
             AudioVqeVoiceSetSysConfig(static_cast<VqeVoiceParams*>(handle.nv_params),
