@@ -5,6 +5,7 @@
 // ready handle runs the algorithms; in any other state frames pass by them.
 #pragma once
 
+#include <bitset>
 #include <cstddef>
 #include <cstdint>
 #include <mutex>
@@ -18,6 +19,7 @@
 #include "framework/path/music_fade.h"
 #include "framework/path/transform.h"
 #include "framework/pcm/frame_adaptor.h"
+#include "framework/settings/nv_store.h"
 #include "framework/stream.h"
 #include "talkwell/export.h"
 
@@ -86,10 +88,17 @@ struct algo_handle_t {
     // straight to its output.
     bool geometry_valid;
 
-    // What the algorithms were last initialised for. A set that differs in it needs another Init.
+    // What the algorithms were last initialised for. A set that differs in it needs another Init, and so does any
+    // other once the set itself is refused.
     bool algo_initialised;
+    int32_t init_nvid;
     VqeSysConfig init_config;
     uint32_t init_fixed_path;
+
+    // The set that is meant for the call as it is, and those that proved missing or were refused since it is wanted.
+    int32_t wanted_nvid;
+    std::bitset<NVID_MAX> unusable_nvids;
+    bool refusal_cost_init;  // the algorithms were initialised again because of one of them
 
     nv_reselect_t nv_reselect;
     uint32_t refused_calls[kDirections];  // process calls that found the handle not ready

@@ -20,11 +20,20 @@ constexpr Route kRoutes[] = {{kDeviceHandset, 16000, -12, kNvidHandset, kNvidHan
                              {kDeviceHandset, 48000, -12, kNvidHandset + kTo48k, kNvidHandsetMicError + kTo48k},
                              {kDeviceHandsfree, 16000, -1, kNvidHandsfree, kNvidHandsfreeMicError}};
 
+// What the phone has for a faulty microphone.
+enum class FaultSet { kTuned, kMissing, kEmpty };
+
 struct Talk : example_phone::Call {
     static constexpr double kSeconds = 4;
 
-    explicit Talk(const Route& its_route) : route(its_route), voice(speech(route.rate, kSeconds, 1, -26))
+    explicit Talk(const Route& its_route, FaultSet fault_set = FaultSet::kTuned)
+        : route(its_route), voice(speech(route.rate, kSeconds, 1, -26))
     {
+        if (fault_set == FaultSet::kMissing) {
+            remove(route.fault_set);
+        } else if (fault_set == FaultSet::kEmpty) {
+            replace(route.fault_set, VqeVoiceParams{});
+        }
         EXPECT_TRUE(dial(route.device, static_cast<uint32_t>(route.rate)));
     }
 
@@ -33,6 +42,13 @@ struct Talk : example_phone::Call {
     {
         return send({mix(scaled(voice, main_db), noise(route.rate, kSeconds, 2, -84)),
                      mix(scaled(voice, route.second_db), noise(route.rate, kSeconds, 3, -84))});
+    }
+    // What is sent of an echo, against the loudest that the main microphone heard of it.
+    double echo_db()
+    {
+        const Signal far_end = speech(route.rate, kSeconds, 4, -22);
+        const Signal echo = heard_in({.gain_db = -10}, far_end, route.rate);
+        return last_second_db(send({echo, echo}, {far_end})) - last_second_db(echo);
     }
     double last_second_db(const Signal& sent) const { return level_db(sent, route.rate, kSeconds - 1, kSeconds); }
 
@@ -58,6 +74,40 @@ TEST(FaultyMicrophone, ACoveredOneIsReplacedUntilItIsFree)
                   2u);
         EXPECT_LT(std::ranges::max(freed), 0.9 * kFullScale);
     }
+}
+
+// Without a set that works for it, the call goes on with the device's own, under a hand and after it.
+TEST(FaultyMicrophone, ACoveredOneNeverCostsTheCallItsEnhancement)
+{
+    for (const Route& route : kRoutes) {
+        for (const FaultSet fault_set : {FaultSet::kMissing, FaultSet::kEmpty}) {
+            SCOPED_TRACE(std::to_string(route.fault_set) +
+                         (fault_set == FaultSet::kEmpty ? " is empty" : " is missing"));
+            Talk call(route, fault_set);
+            const double healthy_db = call.last_second_db(call.with_main_at(0));
+            const double healthy_echo_db = call.echo_db();
+            call.with_main_at(-35);
+            EXPECT_EQ(call.up().nvid, route.normal_set);
+            EXPECT_TRUE(call.files.logged("nvid(" + std::to_string(route.fault_set) + ")"));
+            EXPECT_NEAR(call.last_second_db(call.with_main_at(0)), healthy_db, 5);
+            EXPECT_LT(call.echo_db(), healthy_echo_db + 6);
+            const mic_err_stat_t& stat = call.up().mic_check.stat;
+            EXPECT_EQ(stat.blocked_switches[kMcHandset] + stat.blocked_switches[kMcHandsfree], 2u);
+        }
+    }
+}
+
+// On its way back from the headset the loudspeaker starts with the set for one microphone, and then needs both.
+TEST(FaultyMicrophone, TheNormalSetComesBackWhateverTheCallBeganWith)
+{
+    Talk call(kRoutes[2]);
+    const double healthy_db = call.last_second_db(call.with_main_at(0));
+    call.with_main_at(-35);
+    EXPECT_TRUE(call.route_to(kDeviceHeadset) && call.route_to(kDeviceHandsfree));
+    EXPECT_EQ(call.up().nvid, kNvidHandsfreeMicError);
+    EXPECT_NEAR(call.last_second_db(call.with_main_at(0)), healthy_db, 5);
+    EXPECT_EQ(call.up().nvid, kNvidHandsfree);
+    EXPECT_FALSE(call.files.logged("err_bypass"));
 }
 
 // The loudspeaker's verdict stands for the rest of the call, the handset's until the microphone is heard again.

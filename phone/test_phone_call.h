@@ -14,7 +14,7 @@
 
 namespace example_phone {
 
-// Change the phone first (`replace`, `files`), then `dial`, then play.
+// Change the phone first (`replace`, `remove`, `files`), then `dial`, then play.
 class Call {
 public:
     Call()
@@ -47,8 +47,13 @@ public:
     template <typename Record>
     void replace(int32_t id, const Record& record)
     {
-        std::erase_if(sets_, [id](const ParameterSet& set) { return set.id == id; });
+        remove(id);
         sets_.push_back({id, "changed", as_params(record)});
+    }
+
+    void remove(int32_t id)
+    {
+        std::erase_if(sets_, [id](const ParameterSet& set) { return set.id == id; });
     }
 
     void write_weights(const std::string& name, const std::vector<float>& weights) const

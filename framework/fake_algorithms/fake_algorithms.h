@@ -5,12 +5,15 @@
 // A parameter set says what it needs in its first values: microphones, uplink
 // outputs, references, downlink inputs, downlink outputs, frame in ms, rate in
 // kHz. A set that begins with 0 gets one output each, two microphones and 10 ms
-// at the rate that the framework chose.
+// at the rate that the framework chose. Further values are what the algorithms
+// answer to this set: its Init, its SetParam, and every frame under it.
 #pragma once
 
 #include <functional>
 
 #include "algo/vqe/vqe.h"
+
+enum SetAnswer { kInitAnswer = 7, kParamAnswer = 8, kFrameAnswer = 9 };
 
 struct FakeAlgorithms {
     VqeMemSize size = {409600, 0, 0, 1024000};

@@ -20,23 +20,41 @@ VqeSysConfig layout_of(const VqeVoiceParams& params, const VqeAlgoContext& conte
     return {{values[0], values[1], values[2], values[3], values[4]}, values[5], values[6] * 1000u, kMainMic, 0x3210};
 }
 
-// Each handle's memory keeps the layout that it was initialised for.
+int32_t answer_of(const VqeVoiceParams& params, SetAnswer which)
+{
+    int16_t answer = 0;
+    std::memcpy(&answer, params.bytes + sizeof answer * which, sizeof answer);
+    return answer;
+}
+
+// What each handle's memory keeps.
+struct Instance {
+    VqeSysConfig layout;   // that it was initialised for
+    int32_t frame_answer;  // of the set in force
+};
+
 int32_t init(void* memory, const VqeVoiceParams* params, const VqeAlgoContext* context)
 {
     ++fake.inits;
     fake.layout = layout_of(*params, *context);
-    std::memcpy(memory, &fake.layout, sizeof fake.layout);
-    return fake.init_result;
+    *static_cast<Instance*>(memory) = {fake.layout, 0};
+    return fake.init_result != 0 ? fake.init_result : answer_of(*params, kInitAnswer);
+}
+
+int32_t set_params(void* memory, const VqeVoiceParams* params)
+{
+    ++fake.params;
+    static_cast<Instance*>(memory)->frame_answer = answer_of(*params, kFrameAnswer);
+    return fake.param_result != 0 ? fake.param_result : answer_of(*params, kParamAnswer);
 }
 
 int32_t apply(const void* memory, VqeIoChannels* io, bool is_uplink, VqeFrameStats* stats)
 {
     ++fake.applies;
-    if (fake.apply_result != 0) {
-        return fake.apply_result;
+    const auto& [layout, frame_answer] = *static_cast<const Instance*>(memory);
+    if (fake.apply_result != 0 || frame_answer != 0) {
+        return fake.apply_result != 0 ? fake.apply_result : frame_answer;
     }
-    VqeSysConfig layout;
-    std::memcpy(&layout, memory, sizeof layout);
     const size_t samples = layout.rate / 1000 * layout.msPerFrame;
     const int first_input = is_uplink ? layout.channels[2] : 0;
     for (int i = 0; i < layout.channels[is_uplink ? 1 : 4]; ++i) {
@@ -93,16 +111,14 @@ int32_t AudioVqeVoiceDownInitDown(void* memory, uint32_t, const VqeVoiceParams* 
     return init(memory, params, context);
 }
 
-int32_t AudioVqeVoiceUpSetUpParam(void*, const VqeVoiceParams*, const VqeBinParams*, VqeAlgoContext*)
+int32_t AudioVqeVoiceUpSetUpParam(void* memory, const VqeVoiceParams* params, const VqeBinParams*, VqeAlgoContext*)
 {
-    ++fake.params;
-    return fake.param_result;
+    return set_params(memory, params);
 }
 
-int32_t AudioVqeVoiceDownSetDownParam(void*, const VqeVoiceParams*, const VqeBinParams*, VqeAlgoContext*)
+int32_t AudioVqeVoiceDownSetDownParam(void* memory, const VqeVoiceParams* params, const VqeBinParams*, VqeAlgoContext*)
 {
-    ++fake.params;
-    return fake.param_result;
+    return set_params(memory, params);
 }
 
 int32_t AudioVqeVoiceUpApply(void* memory, VqeIoChannels* io, int16_t*, uint32_t, VqeFrameStats* stats, VqeAlgoContext*)

@@ -82,6 +82,46 @@ TEST_F(FramePath, ANewSetWaitsForTheEndOfTheBuffer)
     talk_and_compare(16000, 2, 0);
 }
 
+// The algorithms take the set for a covered microphone, but none of its frames. It gets another chance when the
+// microphone is covered anew, unless that would cost an Init: the echo would be back for a while each time.
+TEST_F(FramePath, ASpecialSetWhoseFramesAreRefusedGivesWay)
+{
+    NvValues misc = misc_values({kDeviceHandsfree, kDeviceHeadset});
+    misc[3] = 1;  // microphone check on
+    for (const bool other_layout : {false, true}) {
+        SCOPED_TRACE(other_layout);
+        NvValues refused = other_layout ? layout(6, 2, 16, 48) : layout(1, 1, 10, 16);
+        refused[kFrameAnswer] = 1196;
+        start({{0, misc}, {2, layout(2, 1, 10, 16)}, {4, layout(1, 1, 10, 16)}, {12, refused}}, 16000);
+        phone.clear_log();
+        for (int hand = 0; hand < 3; ++hand) {
+            const int inits = fake.inits, params = fake.params;
+            fake.on_apply = [](VqeFrameStats& stats) { stats.micBlocked = 1 << 2; };
+            talk_and_compare(16000, 1, 0);
+            const bool is_tried = hand == 0 || !other_layout;
+            EXPECT_EQ(handle().nvid, is_tried ? 12 : 4);
+            talk(16000);
+            EXPECT_EQ(handle().nvid, 4);
+            EXPECT_TRUE(phone.logged("nvid(12) can't be used, error(1196)"));
+
+            talk(16000);
+            talk_and_compare(16000, 20, 0);
+            fake.on_apply = [](VqeFrameStats& stats) { stats.micBlocked = 0; };
+            talk_and_compare(16000, 2, 0);
+            EXPECT_EQ(handle().nvid, 4);
+            EXPECT_EQ(fake.params - params, is_tried ? 2 : 0) << "there and back, and no more";
+            EXPECT_EQ(fake.inits - inits, is_tried && other_layout ? 2 : 0);
+        }
+        fake.on_apply = [](VqeFrameStats& stats) { stats.micBlocked = 1 << 2; };
+        talk(16000);
+        talk(16000);
+        tx.set_device(uplink, 0, kDeviceHeadset);
+        talk_and_compare(16000, 2, 0);
+        EXPECT_EQ(handle().nvid, 2);
+        hang_up(uplink, kUplink);
+    }
+}
+
 TEST_F(FramePath, AStreamMayGetShorterWhileTheAdaptorWorks)
 {
     const NvValues misc = misc_values({kDeviceHandsfree});
@@ -318,6 +358,13 @@ TEST_F(FramePath, MusicInTheDownlinkSelectsItsSet)
     EXPECT_EQ(at(downlink)->nvid, 58);
     EXPECT_EQ(out[0], 1761);
     EXPECT_TRUE(phone.logged("[DL-MUSIC] detected"));
+
+    fake.apply_result = -90;  // under the set for music; its frames pass by once
+    EXPECT_EQ(rx.process(downlink, &format, streams, streams + 1), 0);
+    EXPECT_EQ(at(downlink)->nvid, 22);
+    EXPECT_EQ(rx.process(downlink, &format, streams, streams + 1), 0);
+    EXPECT_EQ(at(downlink)->nvid, 22) << "the device's own set stays, whatever happens to its frames";
+    EXPECT_EQ(out, in);
 }
 
 }  // namespace

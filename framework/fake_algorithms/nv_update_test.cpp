@@ -127,6 +127,92 @@ TEST_F(NvUpdate, AMissingSetOfAnotherSceneFallsBack)
     EXPECT_TRUE(phone.logged("nvid(94) failed. Try the default scene nvid(4)"));
 }
 
+// Whatever is wrong with a special set, the call keeps the device's own, and tries the special one once.
+TEST_F(NvUpdate, ASpecialSetThatCantBeUsedGivesWay)
+{
+    const std::pair<const char*, NvValues> kFaults[] = {
+        {"missing", {}},
+        {"too many channels", {{0, 7}, {1, 1}, {2, 1}, {3, 1}, {4, 1}, {5, 10}, {6, 16}}},
+        {"refused by Init, at another rate",
+         {{0, 3}, {1, 1}, {2, 2}, {3, 1}, {4, 1}, {5, 16}, {6, 48}, {kInitAnswer, -46}}},
+        {"refused by SetParam", {{kParamAnswer, 1196}}},
+    };
+    const struct {
+        uint32_t device, rate;
+        int32_t scene;
+        uint8_t bt_nrec, hac, covered, music;
+        int32_t own, special;
+    } kCases[] = {
+        {kDeviceHandset, 16000, 0, 0, 0, 1, 0, 1, 11},
+        {kDeviceHandset, 48000, 0, 0, 0, 1, 0, 19, 29},
+        {kDeviceHandsfree, 16000, 0, 0, 0, 1, 0, 4, 12},
+        {kDeviceHandsfree, 48000, 0, 0, 0, 1, 0, 22, 30},
+        {kDeviceHandset | kDeviceHandsfree, 16000, 0, 0, 0, 1, 0, 9, 10},
+        {kDeviceHandsfree, 48000, 0, 0, 0, 0, 1, 22, 40},
+        {kDeviceHandset, 16000, 0, 0, 1, 0, 0, 1, 18},
+        {kDeviceHandset, 48000, 0, 0, 1, 0, 0, 19, 36},
+        {kDeviceBluetoothScoCar, 16000, 0, 1, 0, 0, 0, 7, 8},
+        {kDeviceBluetoothScoHeadset, 48000, 0, 1, 0, 0, 0, 24, 26},
+        {kDeviceHeadset, 16000, 1, 0, 0, 0, 0, 2, 92},
+        {kDeviceHeadset, 48000, 2, 0, 0, 0, 0, 20, 195},
+    };
+    for (const auto& [fault, values] : kFaults) {
+        for (const auto& c : kCases) {
+            SCOPED_TRACE(std::string(fault) + ": " + std::to_string(c.special));
+            NvValues misc = misc_values(kDevices);
+            misc[2] = kAlgoRate16k | kAlgoRate48k;
+            std::map<int, NvValues> sets = {{0, misc}, {c.own, {}}, {c.special, values}};
+            if (values.empty()) {
+                sets.erase(c.special);
+            }
+            start(sets, c.device, c.rate);
+            int params = fake.params;
+
+            g_resident_info.scene = c.scene;
+            g_resident_info.bt_nrec = c.bt_nrec;
+            g_resident_info.hac = c.hac;
+            handle().mic_check.mic_err_nv[kMcHandset] = handle().mic_check.mic_err_nv[kMcHandsfree] = c.covered;
+            handle().frame_stats.ulMusic = c.music;
+            phone.clear_log();
+            EXPECT_EQ(update_nv_params(&handle(), false, false), 0);
+            EXPECT_TRUE(phone.logged("nvid(" + std::to_string(c.special) + ")"));
+            EXPECT_EQ(fake.params == params, values.empty()) << "a missing set leaves what runs alone";
+
+            // Another update finds that nothing has changed.
+            params = fake.params;
+            EXPECT_EQ(update_nv_params(&handle(), true, false), 0);
+            EXPECT_EQ(fake.params, params);
+            EXPECT_EQ(handle().nvid, c.own);
+            EXPECT_EQ(handle().state, kStateReady);
+            EXPECT_EQ(handle().bypass[kUplink].bits, 0u);
+            EXPECT_EQ(handle().algo_config.rate, c.rate);
+            const std::vector<int16_t> sent = talk(c.rate);
+            EXPECT_EQ(sent, first_mic_everywhere());
+
+            hang_up(uplink, kUplink);
+            g_resident_info.scene = g_resident_info.bt_nrec = g_resident_info.hac = 0;
+        }
+    }
+}
+
+TEST_F(NvUpdate, OfSeveralCausesTheNearestSetWins)
+{
+    // Covered in scene 1: 102 is for both, 12 for the covered microphone, 94 for the scene.
+    const std::pair<std::vector<int>, int32_t> kCases[] = {{{102, 12, 94}, 102}, {{12, 94}, 12}, {{94}, 94}, {{}, 4}};
+    for (const auto& [specials, expected] : kCases) {
+        std::map<int, NvValues> sets = {{0, misc_values(kDevices)}, {4, {}}};
+        for (const int nvid : specials) {
+            sets[nvid] = {};
+        }
+        g_resident_info.scene = 1;
+        start(sets);
+        handle().mic_check.mic_err_nv[kMcHandsfree] = 1;
+        EXPECT_EQ(update_nv_params(&handle(), false, false), 0);
+        EXPECT_EQ(handle().nvid, expected);
+        hang_up(uplink, kUplink);
+    }
+}
+
 TEST_F(NvUpdate, AShortSetLeavesNothingOfTheLastOne)
 {
     start({{0, misc_values(kDevices)}, {1, {{511, 7}}}, {4, {}}}, kDeviceHandset);

@@ -68,6 +68,14 @@ void note_microphones(algo_handle_t& handle, uint32_t device_type)
     }
 }
 
+void note_refusal(algo_handle_t& handle, int32_t code)
+{
+    if (has_special_nv_params(&handle)) {
+        handle.nv_reselect.wanted = true;
+        handle.nv_reselect.refusal = code;
+    }
+}
+
 int32_t apply_uplink(algo_handle_t& handle, uint32_t device_type)
 {
     const int32_t ret =
@@ -75,6 +83,7 @@ int32_t apply_uplink(algo_handle_t& handle, uint32_t device_type)
                              static_cast<uint32_t>(handle.mem_size.scratchSize), &handle.frame_stats, &handle.ctx);
     if (ret != 0) {
         tuner_info_store(&handle, ret, 0);
+        note_refusal(handle, ret);
         return ret;
     }
     ++g_vqm_init.uplink_frames;
@@ -93,6 +102,7 @@ int32_t apply_downlink(algo_handle_t& handle)
                                static_cast<uint32_t>(handle.mem_size.scratchSize), &handle.frame_stats, &handle.ctx);
     if (ret != 0) {
         tuner_info_store(&handle, 0, ret);
+        note_refusal(handle, ret);
         return ret;
     }
     rms_count(&handle, false);

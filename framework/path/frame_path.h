@@ -36,6 +36,7 @@ struct bypass_t {
 struct nv_reselect_t {
     bool wanted;
     bool reinit;
+    int32_t refusal;  // why the algorithms refuse frames under a special set, or 0
     bool mic_changed;
     uint32_t mic_device_type;
     int16_t mic_levels[2];

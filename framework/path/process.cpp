@@ -149,11 +149,15 @@ void run_wanted_update(algo_handle_t& handle)
         return;
     }
     const nv_reselect_t wish = std::exchange(handle.nv_reselect, {});
+    const int32_t old_nvid = handle.nvid;
+    if (wish.refusal != 0) {
+        give_up_nv_params(&handle, wish.refusal);
+    }
     const int32_t ret = update_nv_params(&handle, wish.reinit, false);
     if (wish.mic_changed) {
         if (ret < 0) {
             LOG_ERROR(kTag, "update_nv_params for mic check error: %{public}d", ret);
-        } else {
+        } else if (handle.nvid != old_nvid) {  // on a phone without the wanted set it stays
             micblk_change_nvid_report(wish.mic_device_type, wish.mic_levels, sizeof wish.mic_levels);
         }
     }

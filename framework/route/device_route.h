@@ -21,7 +21,16 @@ TALKWELL_API int32_t voip_algo_set_device(void* handle, uint32_t in_device, uint
 // The caller holds g_voip_lock and has no frame in work: buffers move.
 //   reinit   initialise the algorithms anew, not only their parameters
 //   force    also when the selected set is the one in force
+//
+// A special set (for a scene, music, a faulty microphone, a hearing aid, ...) that the phone lacks or the algorithms
+// refuse never costs the call its enhancement: the nearest other set goes on, at last the device's own. A refused set
+// is left alone until it is wanted anew.
 TALKWELL_API int32_t update_nv_params(algo_handle_t* handle, bool reinit, bool force);
+
+// For a set that the algorithms took, but under which they refuse frames. Only a special one has others that may take
+// its place; the next update chooses among them.
+TALKWELL_API bool has_special_nv_params(const algo_handle_t* handle);
+TALKWELL_API void give_up_nv_params(algo_handle_t* handle, int32_t reason);
 
 TALKWELL_API int32_t get_nvid_by_scene(int32_t nvid, int32_t scene_cur, int32_t scene_new);
 TALKWELL_API bool voip_algo_is_device_supported(uint32_t device);

@@ -26,6 +26,15 @@ constexpr uint16_t kMinChannels[kStreamTypes] = {1, 0, 1, 1, 1};
 
 // ---- Which set ---------------------------------------------------------------
 
+// What asks for a special set beside the output device. Where a phone can't use the set for all that holds, the call
+// does without some of it; the higher a bit, the longer its cause is heeded.
+enum SpecialCause : uint32_t {
+    kForMusic = 1u << 0,
+    kForScene = 1u << 1,
+    kForCondition = 1u << 2,  // a faulty microphone, a hearing aid, a headset that leaves the echo to the phone
+    kEveryCause = (1u << 3) - 1,
+};
+
 int32_t base_nvid(uint32_t device)
 {
     switch (device) {
@@ -52,11 +61,11 @@ int32_t base_nvid(uint32_t device)
     }
 }
 
-int32_t get_nvid_by_device(const algo_handle_t& handle)
+int32_t get_nvid_by_device(const algo_handle_t& handle, uint32_t ignored)
 {
     const int32_t base = base_nvid(handle.device);
-    if (base == kNoSet) {
-        return kNoSet;
+    if (base == kNoSet || (ignored & kForCondition) != 0) {
+        return base;
     }
     if ((base == kNvidBluetooth || base == kNvidBluetoothCar) && handle.resident->bt_nrec != 0) {
         LOG_DEBUG(kTag, "BT device(0x%{public}x) with NREC", handle.device);
@@ -71,90 +80,76 @@ int32_t get_nvid_by_device(const algo_handle_t& handle)
     return nvid;
 }
 
-int32_t get_nvid(const algo_handle_t& handle)
+// The set for the call as it is, but for the `ignored` causes. Without any of them it is the device's own.
+int32_t get_nvid(const algo_handle_t& handle, uint32_t ignored)
 {
-    int32_t nvid = get_nvid_by_scene(get_nvid_by_device(handle), 0, handle.resident->scene);
+    const int32_t scene = (ignored & kForScene) != 0 ? 0 : handle.resident->scene;
+    int32_t nvid = get_nvid_by_scene(get_nvid_by_device(handle, ignored), 0, scene);
     LOG_DEBUG(kTag, "before by rate, nvid: %{public}d", nvid);
     if (handle.algo_config.rate > 16000) {
-        const uint8_t music[2] = {handle.frame_stats.ulMusic, handle.frame_stats.dlMusic};
+        const bool heeds_music = (ignored & kForMusic) == 0;
+        const uint8_t music[2] = {heeds_music ? handle.frame_stats.ulMusic : uint8_t{0},
+                                  heeds_music ? handle.frame_stats.dlMusic : uint8_t{0}};
         nvid = get_voip_48k_nvid(music, nvid);
     }
     return nvid;
 }
 
+bool is_default_scene(int32_t nvid)
+{
+    return nvid < kNvGroups[0].end();
+}
+
+void log_missing_set(int32_t missing, int32_t substitute)
+{
+    if (!is_default_scene(missing) && is_default_scene(substitute)) {
+        LOG_LINE(kPhoneLogWarn, kTag, "get_voip_nv_params_retry",
+                 "get nv for non-default scene nvid(%{public}d) failed. Try the default scene nvid(%{public}d)",
+                 missing, substitute);
+    } else if (to_non_md_nvid(missing) == substitute) {
+        LOG_LINE(kPhoneLogWarn, kTag, "get_default_scene_nv",
+                 "get nv for md nvid(%{public}d) failed. Try the non-md nvid(%{public}d)", missing, substitute);
+    } else {
+        LOG_WARN(kTag, "get nv for nvid(%{public}d) failed. Try nvid(%{public}d)", missing, substitute);
+    }
+}
+
+// The wanted set or, where the phone lacks it or the algorithms refused it, the nearest one that may do.
+int32_t find_usable_set(algo_handle_t& handle, int32_t wanted)
+{
+    int32_t missing = kNoSet;
+    for (uint32_t ignored = 0; ignored <= kEveryCause; ++ignored) {
+        const int32_t nvid = ignored == 0 ? wanted : get_nvid(handle, ignored);
+        if (handle.unusable_nvids[static_cast<size_t>(nvid)]) {
+            continue;
+        }
+        if (missing != kNoSet) {
+            log_missing_set(missing, nvid);
+        }
+        if (get_voip_nv_parameters(static_cast<uint32_t>(nvid), nullptr) != nullptr) {
+            return nvid;
+        }
+        if (missing != kNoSet && to_non_md_nvid(missing) == nvid) {
+            LOG_LINE(kPhoneLogError, kTag, "get_default_scene_nv", "Try the non-md nvid(%{public}d) failed, too", nvid);
+        }
+        handle.unusable_nvids.set(static_cast<size_t>(nvid));
+        missing = nvid;
+    }
+    return kNoSet;
+}
+
 // ---- Reading it ----------------------------------------------------------------
 
-struct NvSet {
-    const uint16_t* values;
-    size_t bytes;
-    int32_t nvid;
-};
-
-NvSet find_set(int32_t nvid)
+int32_t read_nv_param(algo_handle_t& handle, int32_t nvid)
 {
     size_t bytes = 0;
     const uint16_t* values = get_voip_nv_parameters(static_cast<uint32_t>(nvid), &bytes);
-    return {values, bytes, nvid};
-}
-
-// The call scene to whose sets this one belongs.
-int32_t scene_of_set(int32_t nvid)
-{
-    for (int32_t scene = 1; scene < kVoipSceneCount; ++scene) {
-        if (nvid >= kNvGroups[scene].first && nvid < kNvGroups[scene].end()) {
-            return scene;
-        }
-    }
-    return 0;
-}
-
-// A set of another call scene is missing: the default scene's may serve.
-NvSet get_voip_nv_params_retry(int32_t nvid)
-{
-    const int32_t scene = scene_of_set(nvid);
-    if (scene == 0) {
-        return find_set(nvid);
-    }
-    const int32_t default_nvid = get_nvid_by_scene(nvid, scene, 0);
-    LOG_WARN(kTag, "get nv for non-default scene nvid(%{public}d) failed. Try the default scene nvid(%{public}d)", nvid,
-             default_nvid);
-    return find_set(default_nvid);
-}
-
-// A set for music is missing: the one for voice may serve.
-NvSet get_default_scene_nv(int32_t nvid)
-{
-    NvSet set = get_voip_nv_params_retry(nvid);
-    if (set.values != nullptr || set.nvid < kNvGroups[0].first_music() || set.nvid >= kNvGroups[0].end()) {
-        return set;
-    }
-    const int32_t voice_nvid = to_non_md_nvid(set.nvid);
-    LOG_WARN(kTag, "get nv for md nvid(%{public}d) failed. Try the non-md nvid(%{public}d)", set.nvid, voice_nvid);
-    set = find_set(voice_nvid);
-    if (set.values == nullptr) {
-        LOG_ERROR(kTag, "Try the non-md nvid(%{public}d) failed, too", voice_nvid);
-    }
-    return set;
-}
-
-// `nvid` becomes the id of the set that was found.
-int32_t read_nv_param(algo_handle_t& handle, int32_t& nvid)
-{
-    NvSet set = find_set(nvid);
-    if (set.values == nullptr) {
-        set = get_default_scene_nv(nvid);
-    }
-    if (set.values == nullptr) {
-        LOG_ERROR(kTag, "get nv parameters error for nvid: %{public}d", nvid);
-        return -EINVAL;
-    }
-    nvid = set.nvid;
-    if (memcpy_s(handle.nv_params, handle.nv_bytes, set.values, set.bytes) != 0) {
+    if (memcpy_s(handle.nv_params, handle.nv_bytes, values, bytes) != 0) {
         LOG_ERROR(kTag, "memcpy_s error");
         return -EINVAL;
     }
     // A short set must not end in what the last one left behind.
-    std::memset(static_cast<uint8_t*>(handle.nv_params) + set.bytes, 0, handle.nv_bytes - set.bytes);
+    std::memset(static_cast<uint8_t*>(handle.nv_params) + bytes, 0, handle.nv_bytes - bytes);
     LOG_DEBUG(kTag, "nv_params: nvid: %{public}d", nvid);
     handle.state = kStateNvRead;
     return 0;
@@ -359,7 +354,7 @@ bool needs_init(const algo_handle_t& handle)
            now.msPerFrame != then.msPerFrame || std::memcmp(now.channels, then.channels, sizeof now.channels) != 0;
 }
 
-int32_t init_algorithms(algo_handle_t& handle)
+int32_t init_algorithms(algo_handle_t& handle, int32_t nvid)
 {
     LOG_LINE(kPhoneLogDebug, kTag, kUpdate, "AudioVqeVoiceInit");
     const auto init = handle.is_uplink ? AudioVqeVoiceUpInitUp : AudioVqeVoiceDownInitDown;
@@ -368,6 +363,8 @@ int32_t init_algorithms(algo_handle_t& handle)
              static_cast<const VqeVoiceParams*>(handle.nv_params), static_cast<int16_t*>(handle.scratch),
              static_cast<uint32_t>(handle.mem_size.scratchSize), &handle.bin_params, &handle.ctx);
     handle.algo_initialised = ret == 0;
+    handle.refusal_cost_init = handle.unusable_nvids.any();
+    handle.init_nvid = nvid;
     handle.init_config = handle.sys_config;
     handle.init_fixed_path = handle.ctx.fixedPath;
     if (ret != 0) {
@@ -397,12 +394,18 @@ int32_t hand_over(algo_handle_t& handle, bool reinit, int32_t nvid)
                                       static_cast<uint32_t>(handle.resident->md_mode));
         }
     }
-    int32_t ret = reinit || needs_init(handle) ? init_algorithms(handle) : 0;
-    if (ret == 0) {
-        ret = set_algorithm_params(handle);
+    const auto start = [&](bool init) {
+        const int32_t refused = init ? init_algorithms(handle, nvid) : 0;
+        return refused != 0 ? refused : set_algorithm_params(handle);
+    };
+    const bool init = reinit || needs_init(handle);
+    int32_t ret = start(init);
+    if (ret != 0 && !init && nvid == get_nvid(handle, kEveryCause)) {
+        // The device's own set must come back, even if it needs more channels than a special one's Init prepared.
+        ret = start(true);
     }
     if (ret != 0) {
-        handle.nvid = -1;
+        handle.nvid = kNoSet;
         return ret < 0 ? ret : -EINVAL;  // the fixed-point chain's own codes are positive
     }
     handle.nvid = nvid;
@@ -410,18 +413,14 @@ int32_t hand_over(algo_handle_t& handle, bool reinit, int32_t nvid)
     return 0;
 }
 
-int32_t update_nv_params_by_nvid(algo_handle_t& handle, int32_t nvid, bool reinit)
+int32_t use_set(algo_handle_t& handle, int32_t nvid, bool reinit)
 {
-    if (handle.state <= kStateCreated) {
-        LOG_ERROR(kTag, "state(%{public}d) is not CONFIGED when try to update nv parameters", handle.state);
-        return -EINVAL;
-    }
     handle.ctx.fixedPath = handle.device == kDeviceHandset ? 1 : 0;
     handle.ctx.algoRate = handle.algo_config.rate;
 
     int32_t ret = read_nv_param(handle, nvid);
     if (ret != 0) {
-        LOG_ERROR(kTag, "Read nv param for nvid(%{public}d) error", nvid);
+        LOG_LINE(kPhoneLogError, kTag, kUpdate, "Read nv param for nvid(%{public}d) error", nvid);
         return ret;
     }
     ret = update_config_by_nv(handle);
@@ -432,15 +431,72 @@ int32_t update_nv_params_by_nvid(algo_handle_t& handle, int32_t nvid, bool reini
     if (ret != 0) {
         return ret;
     }
-    LOG_INFO(kTag, "SUCCESS. devices: 0x%{public}x, scene: %{public}d, nvid: %{public}d", handle.device,
-             handle.resident->scene, nvid);
+    LOG_LINE(kPhoneLogInfo, kTag, kUpdate, "SUCCESS. devices: 0x%{public}x, scene: %{public}d, nvid: %{public}d",
+             handle.device, handle.resident->scene, nvid);
     tuner_info_store(&handle, 0, 0);
     return 0;
 }
 
+// It isn't tried again before the call wants another set than now.
+void give_up_set(algo_handle_t& handle, int32_t nvid, int32_t reason)
+{
+    LOG_WARN(kTag, "nvid(%{public}d) can't be used, error(%{public}d)", nvid, reason);
+    handle.unusable_nvids.set(static_cast<size_t>(nvid));
+    handle.nvid = kNoSet;
+    if (handle.init_nvid == nvid) {
+        handle.algo_initialised = false;  // for others it may have prepared too little
+    }
+    if (handle.algo_config.rate != handle.ctx.algoRate) {  // the set had its own
+        handle.algo_config.rate = handle.ctx.algoRate;
+        handle.geometry_valid = false;
+    }
+}
+
+int32_t update_nv_params_by_nvid(algo_handle_t& handle, int32_t wanted, bool reinit, bool force)
+{
+    if (handle.state <= kStateCreated) {
+        LOG_ERROR(kTag, "state(%{public}d) is not CONFIGED when try to update nv parameters", handle.state);
+        return -EINVAL;
+    }
+    // An Init also forgets which microphones are covered. Were a refused set that cost one tried with every new
+    // verdict, a hand on the microphone would mean an Init each second.
+    const bool is_verdict = !reinit && !force;  // of the algorithms, on microphones or music
+    if (handle.state == kStateConfigured ||
+        (wanted != handle.wanted_nvid && !(is_verdict && handle.refusal_cost_init))) {
+        handle.unusable_nvids.reset();
+        handle.refusal_cost_init = false;
+    }
+    handle.wanted_nvid = wanted;
+    int32_t nvid = find_usable_set(handle, wanted);
+    if (nvid == kNoSet) {
+        LOG_LINE(kPhoneLogError, kTag, "read_nv_param", "get nv parameters error for nvid: %{public}d", wanted);
+        LOG_ERROR(kTag, "Read nv param for nvid(%{public}d) error", wanted);
+        handle.unusable_nvids.reset();
+        return -EINVAL;
+    }
+    int32_t ret = 0;
+    while (nvid != kNoSet) {
+        if (!force && nvid == handle.nvid && handle.state >= kStateReady && handle.geometry_valid) {
+            LOG_LINE(kPhoneLogDebug, kTag, "update_nv_params", "the same nvid: %{public}d", nvid);
+            return 0;
+        }
+        ret = use_set(handle, nvid, reinit);
+        if (ret == 0) {
+            return 0;
+        }
+        tuner_info_store(&handle, ret, ret);
+        give_up_set(handle, nvid, ret);
+        nvid = find_usable_set(handle, wanted);
+    }
+    handle.unusable_nvids.reset();  // with nothing in force, the next update tries them all again
+    return ret;
+}
+
 }  // namespace
 
-extern "C" int32_t update_nv_params(algo_handle_t* handle, bool reinit, bool force)
+extern "C" {
+
+int32_t update_nv_params(algo_handle_t* handle, bool reinit, bool force)
 {
     const bool bluetooth = handle->device == kDeviceBluetoothSco || handle->device == kDeviceBluetoothScoHeadset;
     for (bypass_t& bypass : handle->bypass) {
@@ -450,20 +506,16 @@ extern "C" int32_t update_nv_params(algo_handle_t* handle, bool reinit, bool for
         bypass.bits &= ~static_cast<uint32_t>(kBypassError);
     }
 
-    const int32_t nvid = get_nvid(*handle);
-    int32_t ret = 0;
+    const int32_t nvid = get_nvid(*handle, 0);
+    int32_t ret = -EINVAL;
     if (nvid == kNoSet) {
         LOG_ERROR(kTag,
                   "get an invalid nvid by device: 0x%{public}x, device_mask: 0x%{public}x, "
                   "            scene: %{public}u, nrec: %{public}d, hac: %{public}d",
                   handle->device, handle->device_mask, handle->resident->scene, handle->resident->bt_nrec,
                   handle->resident->hac);
-        ret = -EINVAL;
-    } else if (!force && nvid == handle->nvid && handle->state >= kStateReady && handle->geometry_valid) {
-        LOG_DEBUG(kTag, "the same nvid: %{public}d", nvid);
-        return 0;
     } else {
-        ret = update_nv_params_by_nvid(*handle, nvid, reinit);
+        ret = update_nv_params_by_nvid(*handle, nvid, reinit, force);
         if (ret == 0) {
             return 0;
         }
@@ -476,3 +528,16 @@ extern "C" int32_t update_nv_params(algo_handle_t* handle, bool reinit, bool for
     }
     return ret;
 }
+
+bool has_special_nv_params(const algo_handle_t* handle)
+{
+    return handle->nvid != get_nvid(*handle, kEveryCause);
+}
+
+void give_up_nv_params(algo_handle_t* handle, int32_t reason)
+{
+    give_up_set(*handle, handle->nvid, reason);
+    handle->state = kStateNvRead;
+}
+
+}  // extern "C"
