@@ -35,6 +35,15 @@ constexpr bool is_level(int16_t db_q4)
     return db_q4 >= -1440 && db_q4 <= 0;
 }
 
+// Where the lowest point lies above the last knee in one of its two levels alone, noise
+// would leave the louder the softer it is.
+bool last_segment_falls(const VqeDrcParams& params)
+{
+    const int32_t output = params.outputLevels[5] - params.lowestOutput;
+    const int32_t input = params.inputKnees[5] - params.lowestInput;
+    return input == 0 ? output < 0 : output * input < 0;
+}
+
 // The curve's slopes from one point to the next, Q15. Two points at the same
 // input have none between them; the gain then stays as it is.
 void find_slopes(const VqeDrcParams& params, int32_t* slopes)
@@ -194,7 +203,8 @@ int32_t AudioVqeVoiceDrcSetParamsLevelDbCheck(const VqeDrcParams* params)
 
 int32_t AudioVqeVoiceDrcSetParamsLevelReverseCheck(const VqeDrcParams* params)
 {
-    return is_level(params->lowestInput) && is_level(params->lowestOutput) ? 0 : kVqeDrcBadLowestPoint;
+    const bool fits = is_level(params->lowestInput) && is_level(params->lowestOutput) && !last_segment_falls(*params);
+    return fits ? 0 : kVqeDrcBadLowestPoint;
 }
 
 int32_t AudioVqeVoiceDrcSetParamsCheck(const VqeDrcParams* params)

@@ -142,6 +142,29 @@ TEST(Drc, ChecksItsParametersInOrder)
     EXPECT_EQ(drc.state()->channels[0]->params.lowestInput, -960);  // a refused record is not kept
 }
 
+TEST(Drc, LetsNothingBelowTheLastKneeLeaveAboveIt)
+{
+    constexpr int kKnee = 104;  // -50 dB, in and out
+    const struct {
+        const char* lowest_point;
+        int16_t input, output;
+        int32_t result;
+    } cases[] = {{"below the knee", -960, -1200, 0},
+                 {"level with it", -960, -800, 0},
+                 {"left at 0, on the same line", 0, 0, 0},
+                 {"a step down", -800, -960, 0},
+                 {"above in its input", -799, -960, kVqeDrcBadLowestPoint},
+                 {"above in its output", -960, -799, kVqeDrcBadLowestPoint},
+                 {"a step up", -800, -799, kVqeDrcBadLowestPoint}};
+    for (const auto& test : cases) {
+        Drc drc(one_to_one());
+        drc.params.lowestInput = test.input;
+        drc.params.lowestOutput = test.output;
+        EXPECT_EQ(AudioVqeDrcSetParams(drc.state(), &drc.params), test.result) << test.lowest_point;
+        EXPECT_LE(drc.settle(4), kKnee) << test.lowest_point;
+    }
+}
+
 TEST(Drc, EachHalfOfADipRisesAwayFromItsCentre)
 {
     const struct {
