@@ -53,6 +53,39 @@ TEST(Dpga, AShorterRampInTheMiddleOfAReleaseGivesNoBurst)
     }
 }
 
+TEST(Dpga, AShareAboveOneCountsAsOne)
+{
+    VqeDpgaState one = ready(), above = ready();
+    const VqeDpgaParams params = {0, 1, 65535, 65535, 65535, 6};
+    ASSERT_EQ(AudioDpgaSetParams(&above, &params), 0);
+    for (int i = 0; i < 20; ++i) {
+        std::vector<int16_t> expected(kFrame, i % 4 == 3 ? 30000 : 1000), frame = expected;
+        int16_t* channels[] = {expected.data(), frame.data()};
+        ASSERT_EQ(AudioDpgaApply(&one, channels, 1, 0, 0), 0);
+        ASSERT_EQ(AudioDpgaApply(&above, channels, 1, 1, 0), 0);
+        ASSERT_EQ(frame, expected) << "frame " << i;
+    }
+    VqeDpgaParams kept{};
+    AudioDpgaGetParams(&above, &kept);
+    EXPECT_EQ(kept.rampStartQ15, 65535);
+}
+
+TEST(Dpga, RefusesARampThatLeavesTheTalkerMuted)
+{
+    const struct {
+        uint8_t frames;
+        uint16_t start, end;
+        int result;
+    } cases[] = {
+        {1, 0, 0, kVqeDpgaBadRamp}, {255, 1, 1, kVqeDpgaBadRamp}, {1, 32768, 0, kVqeDpgaBadRamp},  // stops half open
+        {255, 0, 32768, 0},         {255, 32768, 0, 0},           {1, 150, 150, 0}};               // 2 to 4 s
+    for (const auto& test : cases) {
+        VqeDpgaState state = ready();
+        const VqeDpgaParams params = {0, test.frames, test.start, test.end, 32768, 6};
+        EXPECT_EQ(AudioDpgaSetParams(&state, &params), test.result) << test.start << " to " << test.end;
+    }
+}
+
 TEST(Dpga, LoudestChannelDecidesForAll)
 {
     VqeDpgaState state = ready();
