@@ -200,7 +200,7 @@ void AudioVoicePmwfParamSetCopy(PmwfBandState* band, const PmwfParams* params)
     band->harmThreshold = params->harmonicRatioPercent / 100.0f;
     band->sapPsiThreshold = params->presenceFrameThreshold;
     band->sapXiThreshold = params->presenceTraceThreshold;
-    band->attenGain = params->attenuationGainPerMille / 1000.0f;
+    band->attenGain = std::max<int>(params->attenuationGainPerMille, 0) / 1000.0f;
     band->micsUsed = params->micsUsed;
 }
 

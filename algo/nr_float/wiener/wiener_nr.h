@@ -44,7 +44,7 @@ struct PmwfParams {
     int16_t micsUsed;           // 1 or 2
     // A frame with more power in 5-7 kHz than in 0-2 kHz can have its highs limited. None of these is checked.
     int16_t attenuationOn;            // 1: yes
-    int16_t attenuationGainPerMille;  // the most gain then, 0 .. 1000
+    int16_t attenuationGainPerMille;  // the most gain then, 0 .. 1000; below 0 counts as 0
     int16_t attenuationCutoffHz;      // above it, 0 .. 8000, and in the upper bands
 };
 static_assert(sizeof(PmwfParams) == 32);

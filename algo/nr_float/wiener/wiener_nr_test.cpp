@@ -169,20 +169,24 @@ TEST(WienerNr, LimitsTheHighsOfAHissingFrameInAllBandsAndChannels)
 {
     PmwfParams params = kHard;
     params.gainFloorQ15 = 32767;
-    params.attenuationGainPerMille = 100;
     params.attenuationCutoffHz = 4000;
     const Spectrum flat = flat_spectrum(512, 1000);
     Spectrum hiss = flat;
     hiss[2 * 192] = 100000;
-    for (const int16_t on : {0, 1}) {
-        params.attenuationOn = on;
+    const struct {
+        int16_t on, gain_per_mille;
+        float expected;
+    } cases[] = {{0, 100, 1000}, {1, 100, 100}, {1, -32768, 0}};
+    for (const auto& test : cases) {
+        params.attenuationOn = test.on;
+        params.attenuationGainPerMille = test.gain_per_mille;
         Reducer reducer(512, 1, params, 48000);
         reducer.channels = 2;
         reducer.clean(hiss, flat);
         const auto& second = reducer.spectra[1];
         EXPECT_NEAR(second[0][2 * 128], 1000, 1);
         for (const float value : {second[0][2 * 129], second[1][2 * 5], second[2][2 * 5]}) {
-            EXPECT_NEAR(value, on == 1 ? 100 : 1000, 1);
+            EXPECT_NEAR(value, test.expected, 1);
         }
         hiss[2 * 10] = 200000;
         reducer.clean(hiss, flat);
