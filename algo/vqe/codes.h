@@ -44,7 +44,7 @@ enum VqeCode : int32_t {
     kVqeLayoutUnfitForCar = -35,
     kVqeAecWithoutReference = -44,
     kVqeAecWithoutChannel = -45,
-    kVqeWienerNrWantsMoreMics = -46,
+    kVqeNoiseReducerWantsMoreMics = -46,  // than its direction has; in the downlink, too
     kVqeTwoNoiseReducers = -58,
 
     // An uplink frame

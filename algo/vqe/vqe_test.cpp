@@ -102,6 +102,12 @@ TEST(VqeInit, RefusesWhatABlobMayNotSay)
         {"comfort noise alone", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpComfortNoise); }, 0},
         {"both noise reducers", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpWienerNr | kUpMultimicNr); },
          kVqeTwoNoiseReducers},
+        {"a reducer for two microphones",
+         [](Blob& b) {
+             b.set(&ParamBlob::uplinkEnable, kUpMultimicNr)
+                 .set(&ParamBlob::multimicNr, example_phone::loudspeaker(48000).multimicNr);
+         },
+         kVqeNoiseReducerWantsMoreMics},
         {"echo canceller's block empty", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpEchoCanceller); },
          chain_code(kVqeAecBadCepScale, kEchoCancellerOffset)},
         {"AGC's", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpAgc); },
@@ -172,6 +178,11 @@ TEST(VqeSetParam, KeepsToTheChannelsThatInitPrepared)
     EXPECT_EQ(
         up.set_up(plain_blob().set(&ParamBlob::micInputs, 2).set(&ParamBlob::micMapOn, 1).set(&ParamBlob::micMap, 1)),
         kVqeBadMicMap);
+    // Two microphones were prepared, but the new set uses one.
+    Blob two = {example_phone::as_params(example_phone::loudspeaker(48000))};
+    ASSERT_EQ(up.init_up(two), 0);
+    EXPECT_EQ(up.set_up(two.set(&ParamBlob::micsUsed, 1).set(&ParamBlob::aecChannels, 1)),
+              kVqeNoiseReducerWantsMoreMics);
     const Blob plain = plain_blob();
     EXPECT_EQ(AudioVqeVoiceUpSetUpParam(up.handle.data(), &plain.params, &up.bin, nullptr), kVqeNullHandleOrContext);
 
@@ -185,6 +196,12 @@ TEST(VqeSetParam, KeepsToTheChannelsThatInitPrepared)
     Direction down = Direction::downlink();
     ASSERT_EQ(down.init_down(plain_blob()), 0);
     EXPECT_EQ(down.set_down(plain_blob().set(&ParamBlob::stereo, 1)), -76) << "no second channel was prepared";
+    two = shaping_blob();
+    ASSERT_EQ(down.set_down(two), 0);
+    two.fields.downlinkWienerNr.micsUsed = 2;
+    constexpr int32_t refusal = kVqeNoiseReducerWantsMoreMics;
+    EXPECT_EQ(down.set_down(two), refusal) << "the far end has one channel";
+    EXPECT_EQ(down.init_down(two), refusal);
     EXPECT_EQ(down.set_up(plain_blob()), kVqeNullInstance);
 }
 

@@ -77,7 +77,10 @@ int32_t check_uplink_header(const ParamBlob& blob)
         }
     }
     if ((blob.uplinkEnable & kUpWienerNr) != 0 && blob.wienerNr.micsUsed > blob.micsUsed) {
-        return kVqeWienerNrWantsMoreMics;
+        return kVqeNoiseReducerWantsMoreMics;
+    }
+    if ((blob.uplinkEnable & kUpMultimicNr) != 0 && blob.multimicNr.micNum > blob.micsUsed) {
+        return kVqeNoiseReducerWantsMoreMics;
     }
     if ((blob.uplinkEnable & kUpMusicDetection) != 0) {
         if (const int16_t result = AudioVqeMusicDetectionCheck(&blob.music); result != 0) {
@@ -113,6 +116,9 @@ int32_t check_downlink_header(const ParamBlob& blob, int channel)
     }
     if (blob.uplinkRate != blob.downlinkRate) {
         return kVqeDownBadFftOrOtherRate;
+    }
+    if ((blob.downlinkEnable[channel] & kDownWienerNr) != 0 && blob.downlinkWienerNr.micsUsed > 1) {
+        return kVqeNoiseReducerWantsMoreMics;
     }
     if ((blob.downlinkEnable[channel] & kDownMusicDetection) != 0) {
         if (const int16_t result = AudioVqeMusicDetectionCheck(&blob.downlinkMusic); result != 0) {
