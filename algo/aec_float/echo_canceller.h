@@ -77,7 +77,9 @@ struct alignas(8) AudioVqeAecParams {
     uint8_t cepScaleTenths;  // 10 .. 50: emphasis of the near talker's harmonics
     uint16_t resCoef;        // 1 .. 10000, thousandths: weight of the residual where neither is heard
     uint16_t resSwitch;      // 0, 1: much harder suppression from klmSplitHz up
-    uint8_t nlpSourceStage;  // below stageCount, though not checked: the stage whose outputs the post filter judges
+    // The stage whose outputs the post filter judges. Not checked: a stage that there isn't, as 1
+    // with stageCount 1 or in multiRefMode, mutes the near talker.
+    uint8_t nlpSourceStage;
     uint8_t reserved;
 };
 static_assert(sizeof(AudioVqeAecParams) == 64);

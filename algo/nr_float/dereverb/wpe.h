@@ -23,7 +23,9 @@ struct WpeDrbState;
 struct WpeDrbCore;
 
 struct WpeDrbParams {
-    uint16_t predDelay;  // frames, 0 .. 6; one that is shorter than the window takes speech out too
+    // Frames, 0 .. 6. One that is shorter than the window takes speech out too, and 0 mutes the
+    // talker below 8 kHz, as it predicts each frame from itself.
+    uint16_t predDelay;
     uint16_t predOrder;  // frames of each microphone, 0 .. 20: more reach a longer tail, and cost time
 };
 
