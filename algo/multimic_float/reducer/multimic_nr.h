@@ -34,7 +34,7 @@ struct MmhfFloatParams {
     uint16_t nnMaskThreshPct;     // 0 .. 100: below it the neural reducer's mask replaces the gain
     int16_t snrFloorDb;           // 1 .. 32767: the a-priori SNR stays above 10^(-this / 20)
     uint16_t spectralSmoothQ4;    // 5000 .. 10000: memory of the speech presence's SNR, in 1/10000
-    uint16_t micNum;              // 1, 2
+    uint16_t micNum;              // 1, 2, and no more than the call uses
     int16_t mmGainFloorDb;        // the most attenuation; any value, and below 0 counts as 0
     int16_t preNrGainFloorDb;     // the same for the first pass, which only serves to find harmonics
     uint16_t musicHoldFrames;     // 0 .. 150: for so long after music the reducer stays gentle

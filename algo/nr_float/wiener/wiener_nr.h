@@ -41,7 +41,7 @@ struct PmwfParams {
     int16_t presenceSmoothing;  // of that verdict: lower lets a bin that always seems speech learn sooner
     int16_t noiseSmoothing;     // of the noise: lower follows its changes faster, and eats the voice
     int16_t holdSmoothing;      // of the noise, while the frame has echo
-    int16_t micsUsed;           // 1 or 2
+    int16_t micsUsed;           // 1 or 2, and no more than the call has: the downlink has 1
     // A frame with more power in 5-7 kHz than in 0-2 kHz can have its highs limited. None of these is checked.
     int16_t attenuationOn;            // 1: yes
     int16_t attenuationGainPerMille;  // the most gain then, 0 .. 1000; below 0 counts as 0

@@ -22,7 +22,7 @@ struct VqeAgcParams {
     uint8_t gainStepCentiDb;    // for each frame, 1 .. 10
     int8_t raiseConfidenceQ7;   // no effect
     int8_t lowLevelDb;          // below it the extra gain comes in; -80 .. 0
-    int8_t extraGainQuarterDb;  // the most of it
+    int8_t extraGainQuarterDb;  // the most of it; below 0 soft sound is turned down instead
     // From here to clipFrames: checked as stored sets expect, without effect on the sound.
     uint8_t spareSwitch;  // 0 .. 1
     int8_t spareCount;    // from 0
