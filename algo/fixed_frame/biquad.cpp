@@ -1,5 +1,7 @@
 #include "algo/fixed_frame/biquad.h"
 
+#include <cstdlib>
+
 #include "algo/common/fixed/fixed.h"
 #include "algo/fixed_frame/common_param.h"
 #include "algo/fixed_frame/idioms.h"
@@ -45,6 +47,15 @@ int32_t warped_centre_q23(int32_t centre_hz_q15, int32_t rate)
 }
 
 }  // namespace
+
+// Both poles lie inside the unit circle when |a2| < 1 and |a1| < 1 + a2.
+bool biquad_is_stable(const AudioBiquadState& state)
+{
+    // Rounding leaves up to 480 of a distance that is none; the least real one is 1040.
+    constexpr int64_t kRoundingQ26 = 1000;
+    const int64_t a2 = -int64_t{state.a2Neg};
+    return a2 < kOneQ26 && kOneQ26 + a2 - std::abs(int64_t{state.a1Neg}) > kRoundingQ26;
+}
 
 extern "C" {
 

@@ -181,6 +181,29 @@ TEST(Biquad, CutUndoesBoost)
     }
 }
 
+TEST(Biquad, KnowsWhichBellsNeverFallSilent)
+{
+    struct Bell {
+        int hz, gainTenthDb, qualityTenths;
+    };
+    const std::pair<Bell, bool> cases[] = {
+        {{19, 60, 10}, false},    {{20, 60, 10}, true},  {{40, 100, 100}, true},  {{1300, -400, 1}, false},
+        {{1300, -400, 10}, true}, {{7600, 60, 5}, true}, {{7700, 60, 10}, false}, {{7950, -60, 40}, false},
+    };
+    Signal burst = noise(16000, 4, 1, -15);
+    std::fill(burst.begin() + 1600, burst.end(), 0.0f);
+    for (const auto& [b, silent] : cases) {
+        AudioBiquadState section;
+        AudioBiquadInit(&section, 16000, 0);
+        const int32_t params[] = {b.hz << 15, b.gainTenthDb * 3277, b.qualityTenths * 3277};
+        AudioBiquadSetparam(&section, params);
+        const std::vector<int32_t> played = filtered(section, burst);
+        const int32_t left = *std::max_element(played.end() - 1600, played.end()) / 1024;
+        EXPECT_EQ(left < 10, silent) << b.hz;
+        EXPECT_EQ(biquad_is_stable(section), silent) << b.hz;
+    }
+}
+
 // ---- Comfort noise ----
 
 TEST(ComfortNoise, RandomValuesGoOnFromTheSeed)

@@ -40,28 +40,67 @@ BellParams bell_params(const AudioVoiceBiquadTable& table, int k)
     return params;
 }
 
-bool bells_are_usable(const AudioVoiceBiquadTable& table)
+// False for a bell that would ring for ever.
+bool design_bell(AudioBiquadState& section, const BellParams& params)
+{
+    AudioBiquadSetparam(&section, params.data());
+    if (biquad_is_stable(section)) {
+        return true;
+    }
+    // Without a centre, a gain or a width there is nothing to filter. Tables are filled up with such bells.
+    const bool flat = std::ranges::count(params, 0) > 0;
+    if (flat) {
+        AudioBiquadInit(&section, section.rate, section.type);
+    }
+    return flat;
+}
+
+bool is_skipped(const AudioVoiceBiquadTable::Bell& bell, int32_t rate)
+{
+    return bell.centreHz >= rate / 2;
+}
+
+bool bell_is_usable(const AudioVoiceBiquadTable& table, int k, int32_t rate)
+{
+    const BellParams params = bell_params(table, k);
+    if (params == BellParams{} || std::abs(table.bells[k].gainDb) > kLargestBellGainDb ||
+        (table.useFine == 1 && std::abs(table.fine[k].gainTenthDb) > 10 * kLargestBellGainDb)) {
+        return false;
+    }
+    AudioBiquadState trial;
+    AudioBiquadInit(&trial, rate, 0);
+    return is_skipped(table.bells[k], rate) || design_bell(trial, params);
+}
+
+bool bells_are_usable(const AudioVoiceBiquadTable& table, int32_t rate)
 {
     if (outside(table.count, 0, kVoiceMaxBells)) {
         return false;
     }
     for (int k = 0; k < table.count; ++k) {
-        if (bell_params(table, k) == BellParams{} || std::abs(table.bells[k].gainDb) > kLargestBellGainDb) {
+        if (!bell_is_usable(table, k, rate)) {
             return false;
         }
     }
     return true;
 }
 
+bool bells_are_usable(const AudioCommonState& common, const AudioVoiceBiquadTable& receiver,
+                      const AudioVoiceBiquadTable& speaker)
+{
+    return bells_are_usable(receiver, common.recvBq[0].rate) && bells_are_usable(speaker, common.spkBq[0].rate);
+}
+
 void design_bells(const AudioVoiceBiquadTable& table, const BellBank& bank)
 {
     for (int k = 0; k < table.count; ++k) {
-        if (table.bells[k].centreHz >= bank.sections[k].rate / 2) {
+        if (is_skipped(table.bells[k], bank.sections[k].rate)) {
             bank.skip[k] = 1;
             continue;
         }
-        std::ranges::copy(bell_params(table, k), bank.paramsQ15[k]);
-        AudioBiquadSetparam(&bank.sections[k], bank.paramsQ15[k]);
+        const BellParams params = bell_params(table, k);
+        std::ranges::copy(params, bank.paramsQ15[k]);
+        design_bell(bank.sections[k], params);
         bank.ahead[k] = bank.sections[k];
     }
 }
@@ -108,7 +147,7 @@ void design_response(AudioEqFirState* eq, const AudioVoiceFirTable& table, uint1
 
 uint32_t check_voice_compensation(const AudioVoiceState& state, const AudioVoiceCompensation& tables)
 {
-    return bells_are_usable(tables.iirReceiver) && bells_are_usable(tables.iirSpeaker) &&
+    return bells_are_usable(*state.common, tables.iirReceiver, tables.iirSpeaker) &&
                    responses_are_usable(state, tables.firReceiver, tables.firSpeaker)
                ? kVoiceOk
                : kVoiceBadCompensation;
@@ -129,7 +168,7 @@ extern "C" {
 uint32_t AudioVoiceCalcBqParams(AudioCommonState* common, const AudioVoiceBiquadTable* iir_receiver,
                                 const AudioVoiceBiquadTable* iir_speaker)
 {
-    if (!bells_are_usable(*iir_receiver) || !bells_are_usable(*iir_speaker)) {
+    if (!bells_are_usable(*common, *iir_receiver, *iir_speaker)) {
         return kVoiceBadCompensation;
     }
     common->recvBqCount = iir_receiver->count;
