@@ -5,6 +5,7 @@
 
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
+#include "algo/common/rules.h"
 #include "algo/fixed_frame/idioms.h"
 
 using namespace fix;
@@ -18,6 +19,9 @@ constexpr int32_t kStartToneEnergy = 100000;
 constexpr uint8_t kStartToneShareQ7 = qn(0.95, 7);
 constexpr int32_t kStartEntropyVarQ23 = 40000;
 constexpr uint8_t kNoScene = 10;
+// Rounding moves a lower corner, and from 4 Hz down the crossover rings at full scale, as it does at half the rate.
+constexpr int kLowestCrossoverHz = 20;
+constexpr int kHighestCrossoverPercent = 49;  // of the rate
 constexpr AudioCommonFrameLevel kNoPrediction = {.level = -1, .envelope = 16384};
 
 // The downlink leaves an 8 kHz call at 16 kHz.
@@ -150,10 +154,14 @@ void set_comfort_noise(AudioCommonCnState& cn, const AudioCommonParam& param, in
         rate_index == kRateIndex8k ? int16_t{0} : cn.bandGainQ10[kCommonCnCrossovers - 1];
 }
 
-bool crossover_makes_sense(const AudioCommonParam& param)
+bool crossover_makes_sense(const AudioCommonParam& param, int32_t rate_hz)
 {
+    if (param.xoverTypeMain == kCrossoverNone && param.xoverTypeSecond == kCrossoverNone) {
+        return true;
+    }
     return param.xoverTypeMain <= kCrossoverLowPass && param.xoverTypeSecond <= kCrossoverLowPass &&
-           (param.xoverTypeMain == kCrossoverNone || param.xoverTypeMain != param.xoverTypeSecond);
+           param.xoverTypeMain != param.xoverTypeSecond &&
+           !outside(param.xoverFreq, kLowestCrossoverHz, rate_hz * kHighestCrossoverPercent / 100);
 }
 
 void set_second_speaker(AudioCommonState& state)
@@ -211,7 +219,7 @@ int32_t AudioCommonSetParam(AudioCommonState* state, const AudioCommonPackedPara
     set_tone_detector(state->tone, param.toneCfg);
     choose_high_passes(*state, param.hpfUpSel, param.hpfDnSel);
     set_comfort_noise(state->cn, param, state->rateIndex);
-    if (!crossover_makes_sense(param)) {
+    if (!crossover_makes_sense(param, speaker_rate_hz(*state))) {
         return kCommonBadCrossover;
     }
     set_second_speaker(*state);

@@ -5,6 +5,7 @@
 
 #include <cstring>
 
+#include "algo/common/test_signals.h"
 #include "algo/fixed_frame/test_frames.h"
 
 namespace {
@@ -165,6 +166,39 @@ TEST_F(CommonState, EachSpeakerGetsTheCrossoverThatItAsksFor)
     EXPECT_EQ(set(), kCommonBadCrossover);
     param.xoverTypeSecond = 3;
     EXPECT_EQ(set(), kCommonBadCrossover);
+}
+
+// Play noise through both filters at the ends of the range, and then silence.
+TEST(Crossover, IsSilentAfterTheSoundWhereverItMayLie)
+{
+    for (const auto& [rate_index, highest] : {std::pair{kRateIndex8k, 7840}, {kRateIndex32k, 15680}}) {
+        TestFrames frames(rate_index);
+        const auto set = [&](uint8_t type, int hz) {
+            AudioCommonParam param = plain_param();
+            param.xoverTypeMain = type;
+            param.xoverFreq = static_cast<uint16_t>(hz);
+            const AudioCommonPackedParam packed = pack_common_param(param);
+            return AudioCommonSetParam(frames.common(), &packed);
+        };
+        for (const int hz : {0, 19, highest + 1, 65535}) {
+            EXPECT_EQ(set(kCrossoverHighPass, hz), kCommonBadCrossover) << hz;
+            EXPECT_EQ(set(kCrossoverNone, hz), kCommonOk) << "nobody reads it";
+        }
+        for (const int hz : {20, highest}) {
+            ASSERT_EQ(set(kCrossoverHighPass, hz), kCommonOk);
+            const AudioCommonState& common = *frames.common();
+            for (const int32_t* const numerator : {common.xoverB1, common.xoverB2}) {
+                Samples samples = signals::to_int16(signals::noise(16000, 3, 1, -10));
+                std::fill(samples.begin() + 16000, samples.end(), int16_t{0});
+                for (int section = 0; section < 2; ++section) {
+                    int64_t in = 0, out = 0;
+                    AudioCommonFilt16Order2(samples.data(), samples.data(), common.xoverA, numerator, &in, &out,
+                                            static_cast<int32_t>(samples.size()));
+                }
+                EXPECT_LE(*std::max_element(samples.end() - 1600, samples.end()), 4) << hz;
+            }
+        }
+    }
 }
 
 TEST(CommonTables, FormulasGiveTheKnownEntries)
