@@ -98,7 +98,7 @@ AudioDrcParams soft_knee()
     }
     drc.bottomDb = -60;
     drc.cutSmoothingQ8 = 64;    // down within two frames
-    drc.liftSmoothingQ8 = 127;  // and up as slowly as it goes
+    drc.liftSmoothingQ8 = 127;  // and up within four
     return drc;
 }
 

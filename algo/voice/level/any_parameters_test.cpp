@@ -87,7 +87,7 @@ TEST(FixedLevelStages, RunOnAnyParameters)
         }
     }
     g_audioDnDrcGain = 4096;
-    EXPECT_EQ(crc.value(), 1612398916u);
+    EXPECT_EQ(crc.value(), 478151349u);
 }
 
 }  // namespace

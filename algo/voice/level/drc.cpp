@@ -191,7 +191,7 @@ void AudioPureDrcGainBoostCalc(AudioDrcState* state, int32_t peak)
     const int32_t level_db_q10 = held_level_db_q10(s, peak_db_q10);
     const int32_t wanted_q15 =
         linear_gain_q15(s.averageDbQ10 < s.points[0].inputDbQ10 ? 0 : curve_gain_db_q10(s, level_db_q10));
-    const int8_t keep_q8 = wanted_q15 < kOneQ15 ? s.params.cutSmoothingQ8 : s.params.liftSmoothingQ8;
+    const uint8_t keep_q8 = wanted_q15 < kOneQ15 ? s.params.cutSmoothingQ8 : s.params.liftSmoothingQ8;
     s.targetGainQ15 = blend_q31(s.gainQ15, wanted_q15, keep_q8 * (1 << 23));
 }
 

@@ -34,18 +34,17 @@ enum AudioDrcCode : int32_t {
 constexpr uint32_t kAudioDrcStateBytes = 2720;
 constexpr int kAudioDrcKnees = 4;
 
-// The weights are meant from 0 to 127; no value of theirs is refused.
 struct AudioDrcParams {
     int8_t inputHalfDb[kAudioDrcKnees];   // peaks re full scale; rising, from above the bottom point to 0 at most
     int8_t outputHalfDb[kAudioDrcKnees];  // what they become; never falling
     int8_t bottomDb;                      // where the curve starts, at a gain of 0 dB
     int8_t makeupQuarterDb;               // any value; 24 doubles the amplitude
-    int8_t cutSmoothingQ8;                // weight of the previous gain while the curve is below 0 dB
-    int8_t liftSmoothingQ8;               // and while it isn't
+    uint8_t cutSmoothingQ8;               // weight of the previous gain while the curve is below 0 dB
+    uint8_t liftSmoothingQ8;              // and while it isn't
     // Only for a curve that lifts somewhere; both 0: the level isn't smoothed.
-    int8_t levelAttackQ12;   // weight of the held level while the level rises
-    int8_t levelReleaseQ12;  // weight of the new level while it falls: less pumps less, and lifts later
-    int8_t makeupRampTens;   // downlink: the makeup gain takes 50 frames and ten for each unit; -5 and less: none
+    uint8_t levelAttackQ12;   // weight of the held level while the level rises
+    uint8_t levelReleaseQ12;  // weight of the new level while it falls: less pumps less, and lifts later
+    int8_t makeupRampTens;    // downlink: the makeup gain takes 50 frames and ten for each unit; -5 and less: none
     int8_t unused;
 };
 static_assert(sizeof(AudioDrcParams) == 16 && alignof(AudioDrcParams) == 1);

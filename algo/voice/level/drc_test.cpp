@@ -98,6 +98,19 @@ TEST(FixedDrc, HoldsTheLevelOfACurveThatLifts)
     EXPECT_NEAR(stages.tone_gain_db(300, sine_with_peak(-35), 5), 6, 0.5);
 }
 
+TEST(FixedDrc, ReachesItsCurveWithTheLargestWeights)
+{
+    for (const uint8_t weight : {128, 200}) {
+        AudioDrcParams params = kBent;
+        params.cutSmoothingQ8 = params.liftSmoothingQ8 = weight;
+        params.levelAttackQ12 = params.levelReleaseQ12 = weight;
+        Stages stages(kUp);
+        stages.use(params);
+        EXPECT_NEAR(stages.tone_gain_db(300, sine_with_peak(-6), 1), -5, 0.5);
+        EXPECT_NEAR(stages.tone_gain_db(300, sine_with_peak(-35), 3), 6, 0.5);
+    }
+}
+
 TEST(FixedDrc, BringsTheDownlinksMakeupInSlowly)
 {
     const struct {
