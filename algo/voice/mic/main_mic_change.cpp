@@ -298,6 +298,7 @@ void AudioMcMicChange(AudioCommonState* common, AudioMcState* state, const int16
     const AudioMcOptions& options = state->options;
     change.event = common->mcRefQuiet = 0;
     if (!options.changeMainMic) {
+        change.forNoise = change.forLevel = change.delta.flag = change.secondPreferred = 0;
         return;
     }
     const bool far_end_talks = (state->farEndActive == 1 && options.farEndPeakDb == kReferenceCountsAtDb) ||

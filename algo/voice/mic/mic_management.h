@@ -110,7 +110,8 @@ extern "C" {
 extern TALKWELL_API const int16_t ZELVO_MC_NO_ECHO_SWITCH_TAB[8];  // dB, for both switches
 
 TALKWELL_API int32_t AudioMcInit(AudioMcState* state, uint16_t ignored);
-// Resets nothing: a verdict whose judgement is switched off stays as it is.
+// Resets nothing: a verdict whose judgement is switched off is still reported, so that a phone keeps to its set for a
+// faulty microphone, but it isn't carried out any more.
 TALKWELL_API int32_t AudioMcSetParams(AudioMcState* state, const AudioMcParams* params);
 TALKWELL_API int32_t AudioMcGetParams(const AudioMcState* state, AudioMcParams* params);
 // With one microphone it only ends the switches. Neither the gains nor the trace are read.

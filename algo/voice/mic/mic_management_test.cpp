@@ -111,6 +111,41 @@ TEST(MicManagement, JudgesEachPositionByItsOwnThreshold)
     }
 }
 
+// Each test finds the main microphone covered; then a set without it comes, and the microphone is freed.
+TEST(MicManagement, AVerdictCountsOnlyWhileItsTestIsOn)
+{
+    const AudioVoiceParams without_tests = watching(0);
+    const auto with_common = [&](auto change) {
+        AudioVoiceParams set = without_tests;
+        change_common(set, [&](AudioCommonParam& common) {
+            common.micLevelThrLow = -50;
+            common.micLevelThrHigh = -45;
+            common.micLevelDiffThr = 10;
+            common.micBlockCount = 5;
+            change(common);
+        });
+        return set;
+    };
+    const std::pair<uint16_t, AudioVoiceParams> cases[] = {
+        {kVoiceHandset, watching(kAllBlocked)},
+        {kVoiceHandset, watching(kAllDisabled)},
+        {kVoiceHandset, with_common([](AudioCommonParam& common) { common.hsBlockTestEnable = 1; })},
+        {kVoiceHandset, with_common([](AudioCommonParam& common) { common.hsBlockCount = 1; })},
+        {kVoiceHandsFree, with_common([](AudioCommonParam& common) { common.hfBlockTestEnable = 1; })},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        TestChain chain(c.second, voice_config(c.first));
+        chain.send(talker({-60, 0}));
+        EXPECT_EQ(chain.common().micBlockedA[0], 1);
+
+        ASSERT_EQ(chain.set(without_tests), kVoiceOk);
+        const std::vector<Signal> freed = talker({0, -12});
+        EXPECT_NEAR(level_db(chain.send(freed), 8000), level_db(freed[0], 8000), 1);
+        EXPECT_EQ(chain.common().micBlockedA[0], 0);
+    }
+}
+
 TEST(MicManagement, AdaptiveThresholdsMoveWithTheirSlope)
 {
     for (const int8_t slope_q7 : {0, -64}) {
@@ -276,6 +311,16 @@ TEST(MainMicChange, LeavesANoisyMicrophone)
         call.talk(mics, tone(kRate, 2, 500, -30));
         EXPECT_EQ(call.common().mcState, hold_margin_quarter_db != 0 ? 1 : 0);
     }
+}
+
+TEST(MainMicChange, EndsWithItsRule)
+{
+    HandsFree call(changing());
+    call.talk(talker({-16, 0}));
+    ASSERT_EQ(call.common().mcState, 1);
+    ASSERT_EQ(call.set(watching(0)), kVoiceOk);
+    call.talk(talker({-16, 0}, 0.1));
+    EXPECT_EQ(call.common().mcState, 0);
 }
 
 TEST(MainMicChange, TrustsNoClippedFrame)

@@ -191,6 +191,7 @@ TEST_F(PreProcessing, VerdictsOnPositionsReachTheirSlotsAndTheTrace)
     start(kVoiceHandset, kRateIndex32k);
     run(4);
     mc.blocked[1] = mc.disabled[2] = mc.disabled[3] = 1;
+    mc.params.enableBits = mc_judge_blocked(1) | mc_judge_disabled(2) | mc_judge_disabled(3);
     AudioCommonMicFaultProc(state, *common, mc);
     EXPECT_THAT(common->micBlockedA, ElementsAre(1, 0, 1, 0));
     EXPECT_THAT(slots(), ElementsAre(2, 0, 3));

@@ -49,11 +49,19 @@ void silence_slot(const AudioCommonState& common, AudioCommonMicSlot& slot)
     for_each_signal(common, slot, slot, [](auto* values, auto*, int n) { std::fill_n(values, n, 0); });
 }
 
+// Nothing would ever take back a verdict whose judgement is off, so only those of running ones count.
+bool is_unusable(const AudioMcState& mc, int position)
+{
+    const uint8_t judgements = mc.params.enableBits;
+    return (mc.blocked[position] != 0 && (judgements & mc_judge_blocked(position)) != 0) ||
+           (mc.disabled[position] != 0 && (judgements & mc_judge_disabled(position)) != 0);
+}
+
 void mark_unusable_slots(AudioCommonState& common, const AudioMcState& mc)
 {
     for (int position = 0; position < kCommonMaxMics; ++position) {
         const int slot = common.micOfOrder[position];
-        if ((mc.blocked[position] != 0 || mc.disabled[position] != 0) && slot >= 0 && slot < kCommonMaxMics) {
+        if (is_unusable(mc, position) && slot >= 0 && slot < kCommonMaxMics) {
             common.micBlockedA[slot] = common.micBlockedB[slot] = 1;
         }
     }
@@ -88,11 +96,17 @@ bool main_mic_stays_quieter(AudioCommonState& common)
     return common.hsBlockCounter > kFramesPerBlockCount * common.param.hsBlockCount;
 }
 
+// What a level test has found stands for as long as the test is on.
+template <typename Test>
+void run_level_test(uint8_t& verdict, bool on, Test finds_fault)
+{
+    verdict = on && (finds_fault() || verdict != 0) ? 1 : 0;
+}
+
 void handle_hands_free_fault(const AudioVoiceState& state, AudioCommonState& common, AudioMcState& mc)
 {
-    if (common.param.hfBlockTestEnable != 0 && main_mic_stays_deaf(common)) {
-        mc.handsfreeLevelFlag = 1;
-    }
+    run_level_test(mc.handsfreeLevelFlag, common.param.hfBlockTestEnable != 0,
+                   [&] { return main_mic_stays_deaf(common); });
     if (mc.handsfreeLevelFlag != 0) {
         common.micBlockedA[0] = 1;
     }
@@ -107,11 +121,12 @@ void handle_handset_fault(AudioCommonState& common, AudioMcState& mc)
         // The switch has moved the better microphone there already.
         common.micBlockedA[0] = common.micBlockedA[2] = 0;
     }
-    if (common.param.hsBlockTestEnable != 0 && main_mic_stays_deaf(common)) {
-        mc.handsetLevelFlag = 1;
-    }
-    if (common.param.hsBlockCount != 0 && mc.farEndActive == 0 && mc.periodic == 1 && main_mic_stays_quieter(common)) {
-        mc.handsetDiffFlag = 1;
+    run_level_test(mc.handsetLevelFlag, common.param.hsBlockTestEnable != 0,
+                   [&] { return main_mic_stays_deaf(common); });
+    run_level_test(mc.handsetDiffFlag, common.param.hsBlockCount != 0,
+                   [&] { return mc.farEndActive == 0 && mc.periodic == 1 && main_mic_stays_quieter(common); });
+    if (common.param.hsBlockCount == 0) {
+        common.hsBlockCounter = 0;
     }
     common.hsDiffFlag = mc.handsetDiffFlag;
     if (mc.handsetLevelFlag == 1 || mc.handsetDiffFlag == 1) {

@@ -15,7 +15,8 @@ void AudioCommonSwapMicData(AudioCommonState& common, int a, int b);
 void AudioCommonMicReplace(AudioCommonState& common, const AudioMcState& mc);
 
 // Marks the unusable slots (the caller has cleared the marks), adds the level tests' own findings, and puts the second
-// microphone in the place of an unusable main one. What a level test has found stands until the object is created anew.
+// microphone in the place of an unusable main one. What a level test has found stands until the object is created anew
+// or a frame of the same device runs without that test.
 void AudioCommonMicFaultProc(const AudioVoiceState& state, AudioCommonState& common, AudioMcState& mc);
 
 // Hands-free: the second microphone takes over or hands back, with its level matched and a short cross-fade.
