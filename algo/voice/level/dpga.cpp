@@ -37,7 +37,15 @@ int32_t next_coefficient_q15(const AudioDpgaState2& state, AudioDpgaChannel2& ch
     if (frames < 2 * state.params.rampFrames) {
         channel.riseFrames = frames;
     }
-    return coefficient_q15(state.riseBase + state.riseStep * frames);
+    const auto [least, most] = std::minmax({state.riseBase, coefficient_q15(state.params.riseCoefEnd)});
+    return std::clamp(state.riseBase + state.riseStep * frames, least, most);
+}
+
+// A small coefficient's steps round to nothing, and would leave the talker too soft for good.
+int32_t keep_rising_q10(int32_t gain_q10, int32_t from_q10, int32_t wanted_q10)
+{
+    const int32_t inaudible_q10 = wanted_q10 / 64;  // 0.1 dB
+    return wanted_q10 - from_q10 > inaudible_q10 ? std::max(gain_q10, from_q10 + 1) : gain_q10;
 }
 
 // In equal whole steps; what they don't cover is a jump at their end.
@@ -120,7 +128,11 @@ int32_t AudioDpgaSetParams2(AudioDpgaState2* state, const AudioDpgaParams2* para
     }
     state->limitAmp = limit_amplitude(params->limitDb);
     state->riseBase = coefficient_q15(params->riseCoefStart);
-    state->riseStep = divide_q(coefficient_q15(params->riseCoefEnd) - state->riseBase, 2 * params->rampFrames, 0);
+    const int32_t rise = coefficient_q15(params->riseCoefEnd) - state->riseBase;
+    state->riseStep = divide_q(rise, 2 * params->rampFrames, 0);
+    if (rise > 0 && state->riseStep == 0) {
+        state->riseStep = 1;
+    }
     state->gainQ10 = shr_round32(exp10_q15(divide_q(params->gainDb, 20, 15)), 5);
     state->attackAlpha = kEnvelopeAttackQ8;
     state->releaseAlpha = kEnvelopeReleaseQ8;
@@ -165,7 +177,10 @@ void AudioDpgaCalcGain2(AudioDpgaState2* state, const int16_t* samples, int32_t 
                                    ? scale_q(divide_q(limit, channel.gainedEnvelope, 10), state->gainQ10, 10)
                                    : state->gainQ10;
     const int32_t weight_q15 = next_coefficient_q15(*state, channel, wanted_q10 < channel.gainQ10);
-    const int32_t smoothed_q10 = blend_q31(wanted_q10, channel.gainQ10, weight_q15 << 16);
+    int32_t smoothed_q10 = blend_q31(wanted_q10, channel.gainQ10, weight_q15 << 16);
+    if (weight_q15 != 0) {
+        smoothed_q10 = keep_rising_q10(smoothed_q10, channel.gainQ10, wanted_q10);
+    }
     channel.newGainQ10 = scale_q(peak, smoothed_q10, 10) > limit ? divide_q(limit, peak, 10) : smoothed_q10;
 }
 

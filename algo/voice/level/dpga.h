@@ -30,7 +30,7 @@ struct [[gnu::packed]] AudioDpgaParams2 {
     int8_t limitDb;          // re full scale: in quarters of a dB up to 0, in halves above; 6 dB at most
     uint8_t rampFrames;      // from 1; the rise coefficient grows over twice as many
     uint16_t riseCoefStart;  // in the first frame after a fall
-    uint16_t riseCoefEnd;    // at the end of that ramp
+    uint16_t riseCoefEnd;    // at the end of that ramp; with both at 0 the gain never comes back
     uint16_t fallCoef;       // a peak that would pass the limit lowers the gain at once all the same
     uint8_t gainDb;          // 0 ... 29
     uint8_t chanMask;        // bit k: channel k has a say in the common gain; or kAudioDpgaIndependent

@@ -54,6 +54,35 @@ TEST(FixedPreGain, FallsAtOnceAndRisesEverFaster)
     EXPECT_NEAR(after.back(), 3981, 30);
 }
 
+TEST(FixedPreGain, ComesBackHoweverSmallItsCoefficient)
+{
+    const struct {
+        uint16_t riseCoefStart, riseCoefEnd;
+        int after6s;
+    } cases[] = {{0, 1, 1004}, {5, 5, 1004}, {0, 50, 1004}, {0, 0, 550}};
+    for (const auto& [start, end, after] : cases) {
+        AudioDpgaState2 state = pre_gain({-24, 255, start, end, 32767, 0, kAudioDpgaIndependent});
+        run(state, {30000});
+        EXPECT_NEAR(run(state, {1000})[0], 550, 5);
+        for (int frame = 0; frame < 599; ++frame) {
+            run(state, {1000});
+        }
+        EXPECT_NEAR(run(state, {1000})[0], after, 20) << end;
+    }
+}
+
+TEST(FixedPreGain, TheCoefficientStopsAtItsEnd)
+{
+    const auto rise = [](uint16_t start) {
+        AudioDpgaState2 state = pre_gain({-24, 255, start, 300, 32767, 29, kAudioDpgaIndependent});
+        state.channels[0].riseFrames = 2 * 255 - 1;
+        state.channels[0].gainQ10 = 1024;
+        run(state, {10});
+        return state.channels[0].gainQ10;
+    };
+    EXPECT_EQ(rise(0), rise(300));
+}
+
 TEST(FixedPreGain, LinkedChannelsFollowTheLoudestThatHasASay)
 {
     AudioDpgaState2 state = pre_gain({-24, 1, 0, 0, 32767, 12, 0b0011});
