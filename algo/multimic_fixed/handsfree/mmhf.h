@@ -45,7 +45,7 @@ struct [[gnu::packed]] AudioMmhfParams {
     uint8_t gainMapEnable;      // 0, 1: stretch the gains so that their floor becomes gainMapFloorQdb
     int16_t highBandFloorOffset;  // Q15, added to the least gain of 0.05 above 8 kHz
     int16_t highBandWeightAdd;    // Q15, added to the weight of 0.685 of the SNR there
-    uint8_t highBandVadDb;        // its background follows rises below 25 dB plus this, read with a sign
+    uint8_t highBandVadDb;        // its background follows rises below 25 dB plus this
     int8_t modeQuietNoiseDb;      // dBFS: the scene is quiet below this noise,
     int8_t modeLoudNoiseDb;       // and loud above this
     int8_t modeQuietSnrDb;        // a quiet scene has at least this SNR

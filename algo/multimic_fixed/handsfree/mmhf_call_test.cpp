@@ -58,6 +58,22 @@ TEST(MmhfCall, TakesSomeBabbleOutAndKeepsTheTalker)
     EXPECT_NEAR(gain_db(sent, voice.main, kRate, 3, 6), 0, 3);
 }
 
+// The more it follows, the sooner it learns a noise that has suddenly grown.
+TEST(MmhfCall, TheUpperBandFollowsEveryRiseThatItIsAllowed)
+{
+    constexpr int kWideRate = 32000;
+    const auto grown = [](uint32_t seed) {
+        return signals::followed_by(signals::noise(kWideRate, 2, seed, -60), signals::noise(kWideRate, 1, seed, -40));
+    };
+    const auto after = [&](uint8_t rise_db) {
+        AudioMmhfParams params = call_params();
+        params.highBandVadDb = rise_db;
+        return level_db(send({grown(1), grown(2)}, kRateIndex32k, params), kWideRate, 2, 3);
+    };
+    EXPECT_LT(after(127), after(0));
+    EXPECT_EQ(after(200), after(127));
+}
+
 // Too short for the noise estimate: only the coherence can tell it from a hiss of the talker's.
 TEST(MmhfCall, TheSecondMicrophoneRevealsABurstOfNoise)
 {

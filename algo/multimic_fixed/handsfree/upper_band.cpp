@@ -50,7 +50,7 @@ void Zelvo_MMHF_NoiseReduce_HighBand(AudioMmhfState* state, AudioCommonState* co
     const HighBandSteering steering = {
         .gainFloorOffsetQ15 = state->params.highBandFloorOffset,
         .weightAddendQ15 = state->params.highBandWeightAdd,
-        .vadThresholdDb = static_cast<int8_t>(state->params.highBandVadDb),
+        .vadThresholdDb = state->params.highBandVadDb,
         .frames = state->frames,
         .voiced = voiced,
         .recentlyVoicedFrames = state->scene.voicing.recentlyVoicedFrames,

@@ -52,8 +52,8 @@ struct AnrHighBandState {
     int16_t gainFloorOffsetQ15;  // owner's word: added to the least gain of 0.05
     int32_t levelSumDbQ15;       // of the last frame's four energies
     int8_t averagingOn;          // owner's word, for its own limits
-    int8_t vadThresholdDb;       // owner's word: the background follows rises below 25 dB plus this
     int8_t presenceGate;         // owner's word: 1 lets the minima move during voiced speech
+    int16_t vadThresholdDb;      // owner's word: the background follows rises below 25 dB plus this
     int16_t weightAddendQ15;     // owner's word, for high_band_default_params
     int32_t backgroundDbQ15[anr::kOctaves];
 };

@@ -21,7 +21,7 @@ struct HighBandSteering {
     // From the owner's parameters; see the owner's words of AnrHighBandState.
     int16_t gainFloorOffsetQ15;
     int16_t weightAddendQ15;
-    int8_t vadThresholdDb;
+    int16_t vadThresholdDb;
     // From its low band.
     int32_t frames;  // 1 in the first
     int16_t voiced;  // 0, 1
