@@ -193,6 +193,10 @@ void AudioPureDrcGainBoostCalc(AudioDrcState* state, int32_t peak)
         linear_gain_q15(s.averageDbQ10 < s.points[0].inputDbQ10 ? 0 : curve_gain_db_q10(s, level_db_q10));
     const uint8_t keep_q8 = wanted_q15 < kOneQ15 ? s.params.cutSmoothingQ8 : s.params.liftSmoothingQ8;
     s.targetGainQ15 = blend_q31(s.gainQ15, wanted_q15, keep_q8 * (1 << 23));
+    // With the largest weights a rise's steps would round to nothing long before it is done.
+    if (wanted_q15 - s.gainQ15 > 2 * s.frameLen && divide_q(s.targetGainQ15 - s.gainQ15, s.frameLen, 0) == 0) {
+        s.targetGainQ15 = s.gainQ15 + s.frameLen;
+    }
 }
 
 void AudioPureDrcGainBoostApply(AudioDrcState* state, const int32_t* detected, int32_t* /*unused*/, int32_t next_peak)

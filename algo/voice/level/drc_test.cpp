@@ -100,14 +100,14 @@ TEST(FixedDrc, HoldsTheLevelOfACurveThatLifts)
 
 TEST(FixedDrc, ReachesItsCurveWithTheLargestWeights)
 {
-    for (const uint8_t weight : {128, 200}) {
+    for (const uint8_t weight : {128, 255}) {
         AudioDrcParams params = kBent;
         params.cutSmoothingQ8 = params.liftSmoothingQ8 = weight;
         params.levelAttackQ12 = params.levelReleaseQ12 = weight;
         Stages stages(kUp);
         stages.use(params);
-        EXPECT_NEAR(stages.tone_gain_db(300, sine_with_peak(-6), 1), -5, 0.5);
-        EXPECT_NEAR(stages.tone_gain_db(300, sine_with_peak(-35), 3), 6, 0.5);
+        EXPECT_NEAR(stages.tone_gain_db(300, sine_with_peak(-6), 15), -5, 0.5);
+        EXPECT_NEAR(stages.tone_gain_db(300, sine_with_peak(-35), 15), 6, 0.5);
     }
 }
 
