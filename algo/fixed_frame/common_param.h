@@ -97,7 +97,7 @@ struct AudioCommonParam {
     uint8_t hsBlockCount;       // handset: evidence needed, in steps of 15 frames, 0 ... 7; 0 off
     int8_t micLevelThrLow;      // dB: the main microphone is below this,
     int8_t micLevelThrHigh;     // the second above this,
-    int16_t micBlockCount;      // for more than so many frames,
+    int16_t micBlockCount;      // for more than so many frames, read without sign; -32768 ... -1: never,
     int8_t micLevelDiffThr;     // and they are more than so many dB apart
     uint8_t hsBlockTestEnable;  // that test on the handset
     uint8_t hfBlockTestEnable;  // and hands-free

@@ -160,6 +160,16 @@ TEST_F(PreProcessing, DeafMainMicrophoneIsReplacedAfterItsTime)
     }
 }
 
+TEST_F(PreProcessing, TheLargestBlockCountIsNeverReached)
+{
+    state.en.mc = param.hsBlockTestEnable = 1;
+    param.micBlockCount = -1;
+    start(kVoiceHandset);
+    set_levels(-70, -40);
+    ASSERT_EQ(run(10), kCommonOk);
+    EXPECT_THAT(slots(), ElementsAre(1, 2, 3));
+}
+
 // ---- Verdicts, handed in by hand ----
 
 TEST_F(PreProcessing, QuieterMainMicrophoneCountsFasterTheQuieterItIs)

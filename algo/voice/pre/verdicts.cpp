@@ -77,7 +77,7 @@ bool main_mic_stays_deaf(AudioCommonState& common)
         return false;
     }
     count_up(common.micBlockCounter, kMostEvidenceFrames);
-    return common.micBlockCounter > common.param.micBlockCount;
+    return common.micBlockCounter > static_cast<uint16_t>(common.param.micBlockCount);
 }
 
 // To be asked while only the near end talks.
