@@ -43,7 +43,7 @@ struct AudioDrcParams {
     uint8_t liftSmoothingQ8;              // and while it isn't
     // Only for a curve that lifts somewhere; both 0: the level isn't smoothed.
     uint8_t levelAttackQ12;   // weight of the held level while the level rises
-    uint8_t levelReleaseQ12;  // weight of the new level while it falls: less pumps less, and lifts later
+    uint8_t levelReleaseQ12;  // of the new one while it falls: less pumps less, and lifts later; 0: never again
     int8_t makeupRampTens;    // downlink: the makeup gain takes 50 frames and ten for each unit; -5 and less: none
     int8_t unused;
 };
