@@ -1,7 +1,7 @@
 // The rules that raise and lower the estimate of the residual echo.
 #include <gtest/gtest.h>
 
-#include "algo/aec_fixed/test_canceller.h"
+#include "algo/aec_fixed/test_decisions.h"
 
 namespace {
 
@@ -92,6 +92,110 @@ TEST(FixedAecResidual, NoticesAJumpOfTheResidualUntilItFallsBack)
     EXPECT_EQ(after(100, 70), kAecErlJumps);
     EXPECT_EQ(after(200, 70), kAecErlRaised);
     EXPECT_EQ(after(100, 55), kAecErlSteady);
+}
+
+// The far end talks alone and at its usual level, and the ERL gain is known.
+void echo_alone(AudioAecState& state)
+{
+    AecStatistics& s = state.stats;
+    s.farDb = s.farSpeechDb = db_q8(70);
+    s.errNoiseHyst = 1;
+    state.talk.singleTalkStrong = 1;
+    state.erl.erlUpdateCount = 21;
+}
+
+// How much of the ERL gain stays when this frame's is so far from it, and how far the error's own ratio has risen.
+template <int kRiseDb, int kErrorRiseDb = 0>
+int64_t keep(AudioAecState& state)
+{
+    return AecErlUpdateAlpha(&state, db_q8(-40 + kRiseDb), db_q8(-40), db_q8(-40 + kErrorRiseDb), db_q8(-40));
+}
+
+// The factors of the estimate at 1.6 and at 7.5 kHz.
+template <int kBin>
+int64_t factor(AudioAecState& state)
+{
+    std::vector<int32_t> factors(kMaxBins, kOneQ28);
+    AecResAdjustRatio2(&state, factors.data(), 28, 32768);
+    AecResAdjustAlfa(&state, factors.data());
+    return factors[kBin];
+}
+
+int64_t diverged(AudioAecState& state)
+{
+    AecHfDiverge(&state, Powers(kAecErlBins, int64_t{1} << 40).data());  // 51 dB
+    return state.erl.filterDiverged;
+}
+
+TEST(FixedAecResidual, Decisions)
+{
+    using State = AudioAecState;
+    constexpr int64_t kFrozen = INT32_MAX;
+    constexpr auto near_talk = [](State& s) { s.talk.singleTalkStrong = 0, s.talk.echoScene = kAecDoubleTalk; };
+    constexpr auto nothing = [](State&) {};
+    const AecDecision decisions[] = {
+        // ---- How fast the ERL gain is learnt: handset and headset ----
+        {"the first one is taken whole", kVoiceHandset, [](State& s) { s.erl.erlUpdateCount = 0; }, keep<1>, 0},
+        {"then it moves", kVoiceHandset, nothing, keep<1>, q31(0.9)},
+        {"falls are taken fast", kVoiceHandset, nothing, keep<-1>, q31(0.6)},
+        {"a rise is suspect", kVoiceHandset, nothing, keep<4>, q31(0.99)},
+        {"unless it surely is echo", kVoiceHandset, [](State& s) { s.stats.cohFarMicMax = q15(0.95); }, keep<4>,
+         q31(0.9)},
+        {"the far end is not at its usual level", kVoiceHeadset, [](State& s) { s.stats.farDb = db_q8(86); }, keep<1>,
+         kFrozen},
+        {"the error is no more than noise", kVoiceHandset, [](State& s) { s.stats.errNoiseHyst = 0; }, keep<-1>,
+         kFrozen},
+        {"the near end talks", kVoiceHandset, near_talk, keep<-1>, kFrozen},
+        {"at the ear, what is too weak for a talker is echo", kVoiceHandset,
+         [](State& s) { s.talk.singleTalkStrong = 0; }, keep<-1>, q31(0.6)},
+        {"and only there", kVoiceHeadset, [](State& s) { s.talk.singleTalkStrong = 0; }, keep<-1>, kFrozen},
+
+        // ---- Hands-free ----
+        {"a large rise is a talker", kVoiceHandsFree, nothing, keep<7>, kFrozen},
+        {"a smaller one may be", kVoiceHandsFree, nothing, keep<4>, q31(0.9)},
+        {"the residual's level has risen with it", kVoiceHandsFree, [](State& s) { s.erlChange.erlSmooth = db_q8(2); },
+         keep<7>, q31(0.9)},
+        {"the error says so too", kVoiceHandsFree, nothing, keep<1, 4>, q31(0.98)},
+        {"loudly", kVoiceHandsFree, nothing, keep<1, 7>, kFrozen},
+        {"the volume has been turned up", kVoiceHandsFree, [](State& s) { s.erlChange.erlChangeState = kAecErlRaised; },
+         keep<7>, q31(0.6)},
+
+        // ---- The factors of the estimate, hands-free ----
+        {"echo alone", kVoiceHandsFree, nothing, factor<51>, kOneQ28},
+        {"the far end's first word", kVoiceHandsFree, [](State& s) { s.stats.farMuteHold = 2; }, factor<51>,
+         2 * kOneQ28},
+        {"above 6.8 kHz there is distortion", kVoiceHandsFree, nothing, factor<240>, kOneQ28 / 2 * 3},
+        {"the volume has been turned up", kVoiceHandsFree,
+         [](State& s) { s.talk.echoScene = kAecDoubleTalk, s.erlChange.erlChangeState = kAecErlJumps; }, factor<51>,
+         2 * kOneQ28},
+        {"the filters have diverged", kVoiceHandsFree, [](State& s) { s.erl.filterDiverged = 1; }, factor<51>,
+         2 * kOneQ28},
+        {"under the near talker", kVoiceHandsFree,
+         [](State& s) { s.erl.filterDiverged = 1, s.talk.echoScene = kAecDoubleTalk; }, factor<51>, kOneQ28},
+        {"the far end doesn't explain a loud error", kVoiceHandsFree, [](State& s) { s.stats.lowCohErr = 1; },
+         factor<51>, kOneQ28 / 8},
+
+        // ---- Divergence, hands-free ----
+        {"little is removed from a loud residual", kVoiceHandsFree,
+         [](State& s) { s.residual.resPeakDb = db_q8(71), s.residual.resPeakRatioDb = db_q8(14); }, diverged, 1},
+        {"enough is", kVoiceHandsFree,
+         [](State& s) { s.residual.resPeakDb = db_q8(71), s.residual.resPeakRatioDb = db_q8(15); }, diverged, 0},
+        {"it lasts until the residual is calm", kVoiceHandsFree,
+         [](State& s) {
+             s.erl.filterDiverged = 1;
+             s.residual.resPeakDb = db_q8(66);
+             s.residual.resPeakRatioDb = db_q8(21);
+         },
+         diverged, 1},
+        {"and much is removed", kVoiceHandsFree,
+         [](State& s) {
+             s.erl.filterDiverged = 1;
+             s.residual.resPeakDb = db_q8(64);
+             s.residual.resPeakRatioDb = db_q8(21);
+         },
+         diverged, 0},
+    };
+    expect_decisions(echo_alone, decisions);
 }
 
 TEST(FixedAecResidual, FiltersThatFindFarLessThanIsPredictedCountAsDiverged)

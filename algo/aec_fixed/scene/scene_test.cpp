@@ -1,7 +1,7 @@
 // The measures and judgements of the scene: worked values, and their verdicts over a call.
 #include <gtest/gtest.h>
 
-#include "algo/aec_fixed/test_canceller.h"
+#include "algo/aec_fixed/test_decisions.h"
 
 namespace {
 
@@ -121,6 +121,133 @@ TEST(FixedAecScene, TellsEchoAloneFromDoubleTalk)
         EXPECT_LT(both.single / both.frames, 0.2) << device;
         EXPECT_GT(both.near_talk / both.frames, 0.5) << device;
     }
+}
+
+// Both ends may talk: the far end is loud, and nothing tells whose the loud error is.
+void unclear_frame(AudioAecState& state)
+{
+    AecStatistics& s = state.stats;
+    s.farDb = s.farSmoothDb = db_q8(70);
+    s.errDb = s.errLowDb = s.errLowAvgDb = s.errLowSmoothDb = db_q8(60);
+    s.errLowFloorDb = s.noiseLowDb = db_q8(30);
+    s.nearSpeechDb = db_q8(80);
+    s.nearLevelCount = 21;
+    s.micErrDiffDb = db_q8(8);
+    s.cohFarMicMax = q15(0.4);
+    s.cohFarMicMin = q15(0.2);
+    s.cohFarMicLow = q15(0.45);
+    state.talk.farErrEnvDb = state.talk.echoErrEnvDb = db_q8(20);
+    state.talk.envCount = 11;
+    state.previous.prevCohFarMicMax = s.cohFarMicMax;
+    state.previous.prevCohFarMicMin = s.cohFarMicMin;
+    state.previous.prevErrLowDb = s.errLowDb;
+}
+
+// The distances and the coherences were higher a frame ago.
+void let_all_fall(AudioAecState& state)
+{
+    state.previous.prevFarErrDiffDb = state.previous.prevEchoErrDiffDb = db_q8(2);
+    state.previous.prevCohFarMicMax = state.previous.prevCohFarMicMin = q15(0.5);
+}
+
+const AecTalk& judge(AudioAecState& state)
+{
+    if (hands_free(state)) {
+        AecStd2(&state);
+    } else {
+        AecStds(&state);
+    }
+    return state.talk;
+}
+
+TEST(FixedAecScene, Decisions)
+{
+    using State = AudioAecState;
+    constexpr auto surely_echo = [](State& s) -> int64_t { return judge(s).singleTalkStrong; };
+    constexpr auto echo_alone = [](State& s) -> int64_t { return judge(s).singleTalkHold; };
+    constexpr auto scene = [](State& s) -> int64_t { return judge(s).echoScene; };
+    constexpr auto over_noise = [](State& s) -> int64_t { return AecUpdateFix(&s), s.stats.errOverNoise; };
+    constexpr auto somewhat_over_noise = [](State& s) -> int64_t { return AecUpdateFix(&s), s.stats.errNoiseHyst; };
+    constexpr auto onset_frames = [](State& s) -> int64_t { return AecCoefMute(&s), s.stats.farMuteHold; };
+    constexpr auto quiet_output = [](State& s) -> int64_t { return AecUpdateCldd(&s, -1), s.output.quietOutState; };
+    const AecDecision decisions[] = {
+        // ---- Handset ----
+        {"the far end is as far from the error as with echo alone", kVoiceHandset,
+         [](State& s) { s.talk.farErrEnvDb = db_q8(2); }, surely_echo, 1},
+        {"so is the echo", kVoiceHandset, [](State& s) { s.talk.echoErrEnvDb = db_q8(2); }, surely_echo, 1},
+        {"that isn't known yet", kVoiceHandset, [](State& s) { s.talk.farErrEnvDb = db_q8(2), s.talk.envCount = 10; },
+         surely_echo, 0},
+        {"a low error, and a microphone that follows the far end", kVoiceHandset,
+         [](State& s) { s.stats.errLowDb = db_q8(44), s.stats.cohFarMicMax = q15(0.95); }, surely_echo, 1},
+        {"its low band follows", kVoiceHandset, [](State& s) { s.stats.cohFarMicLow = q15(0.85); }, surely_echo, 1},
+        {"but too much is left of it", kVoiceHandset,
+         [](State& s) { s.stats.cohFarMicLow = q15(0.85), s.stats.errOverNoise = 1; }, surely_echo, 0},
+        {"echo alone lasts", kVoiceHandset, [](State& s) { s.talk.singleTalkHold = 1; }, echo_alone, 1},
+        {"until all falls", kVoiceHandset, [](State& s) { s.talk.singleTalkHold = 1, let_all_fall(s); }, echo_alone, 0},
+        {"double talk lasts while all falls", kVoiceHandset,
+         [](State& s) { s.talk.doubleTalkPrev = 1, let_all_fall(s); }, scene, kAecDoubleTalk},
+        {"the last output was speech, and little is removed", kVoiceHandset,
+         [](State& s) {
+             s.output.quietOutState = kAecOutputIsSpeech;
+             s.stats.cohFarMicLow = q15(0.3);
+             s.stats.micErrDiffDb = db_q8(4);
+         },
+         scene, kAecDoubleTalk},
+        {"the same, with an error as loud as the talker", kVoiceHandset,
+         [](State& s) {
+             s.output.quietOutState = kAecOutputIsSpeech;
+             s.stats.cohFarMicLow = q15(0.3);
+             s.stats.errDb = db_q8(71);
+         },
+         scene, kAecDoubleTalk},
+        {"near talk lingers", kVoiceHandset, [](State& s) { s.talk.echoScene = kAecDoubleTalk; }, scene,
+         kAecNearTalkLingers},
+        {"until the error nears its floor", kVoiceHandset,
+         [](State& s) { s.talk.echoScene = kAecDoubleTalk, s.stats.errLowAvgDb = db_q8(39); }, scene, kAecNoNearTalk},
+        {"exactly on the line it stays what it was", kVoiceHandset,
+         [](State& s) { s.talk.echoScene = kAecDoubleTalk, s.stats.errLowSmoothDb = db_q8(50); }, scene,
+         kAecDoubleTalk},
+
+        // ---- Hands-free ----
+        {"the coherence has been high for six frames", kVoiceHandsFree,
+         [](State& s) {
+             s.talk.cohStableCount = 5;
+             s.stats.cohFarMicMax = q15(0.95);
+             s.stats.cohFarMicMin = q15(0.85);
+         },
+         echo_alone, 1},
+        {"it drops no more than usual", kVoiceHandsFree,
+         [](State& s) { s.talk.cohStableCount = 6, s.talk.cohStep = q15(0.09), let_all_fall(s); }, echo_alone, 1},
+        {"it drops more", kVoiceHandsFree,
+         [](State& s) { s.talk.cohStableCount = 6, s.talk.cohStep = q15(0.08), let_all_fall(s); }, echo_alone, 0},
+        {"the distances are nearer to those of echo alone than of double talk", kVoiceHandsFree,
+         [](State& s) {
+             s.talk.stTrack = {.on = 0, .count = 101, .farErrDb = db_q8(3), .echoErrDb = db_q8(3)};
+             s.talk.dtTrack = {.on = 0, .count = 101, .farErrDb = db_q8(-13), .echoErrDb = db_q8(3)};
+         },
+         echo_alone, 1},
+        {"the output was shut", kVoiceHandsFree, [](State& s) { s.output.quietOutState = kAecOutputQuiet; }, echo_alone,
+         1},
+        {"it was speech, and all falls", kVoiceHandsFree,
+         [](State& s) { s.output.quietOutState = kAecOutputIsSpeech, let_all_fall(s); }, scene, kAecDoubleTalk},
+        {"near talk lingers in a loud error", kVoiceHandsFree, [](State& s) { s.talk.echoScene = kAecDoubleTalk; },
+         scene, kAecNearTalkLingers},
+        {"an error as low as with echo alone ends it", kVoiceHandsFree,
+         [](State& s) { s.talk.echoScene = kAecDoubleTalk, s.talk.errSingleDb = db_q8(61); }, scene, kAecNoNearTalk},
+
+        // ---- What these rest on ----
+        {"24 dB over the noise", kVoiceHandset, [](State& s) { s.stats.noiseLowDb = db_q8(36); }, over_noise, 0},
+        {"more", kVoiceHandset, [](State& s) { s.stats.noiseLowDb = db_q8(35); }, over_noise, 1},
+        {"between 0 and 5 dB the flag stays", kVoiceHandset,
+         [](State& s) { s.stats.noiseLowDb = db_q8(57), s.stats.errNoiseHyst = 1; }, somewhat_over_noise, 1},
+        {"below 0 it goes", kVoiceHandset, [](State& s) { s.stats.noiseLowDb = db_q8(61), s.stats.errNoiseHyst = 1; },
+         somewhat_over_noise, 0},
+        {"a word after a pause", kVoiceHandset, [](State& s) { s.stats.farQuietRun = 21; }, onset_frames, 10},
+        {"after a short one", kVoiceHandset, [](State& s) { s.stats.farQuietRun = 20; }, onset_frames, 0},
+        {"the sixth quiet output", kVoiceHandset, [](State& s) { s.output.quietOutCount = 5; }, quiet_output,
+         kAecOutputQuiet},
+    };
+    expect_decisions(unclear_frame, decisions);
 }
 
 TEST(FixedAecScene, FourLongTailsMakeARingingRoomForThreeMinutes)
