@@ -63,9 +63,11 @@ constexpr Module kFixedModules[] = {{kVoiceAecBase, "the echo canceller"},
                                     {kVoiceDdrcBase, "the multi-band compressor"},
                                     {kVoiceDnnBase, "the scene classifier"}};
 
-// "the AGC with -383 (its own code -33)"
-std::string who_answered(int code)
+// "the AGC with -383 (its own code -33)". In an uplink frame the pre-processing hands on the microphone
+// management's codes, and these fall among the downlink equaliser's, which only a set or a downlink frame has.
+std::string who_answered(int code, bool in_uplink_frame = false)
 {
+    constexpr Module kMicManagementInFrame = {kVoiceCommonBase + kVoiceMcBase, "the microphone management"};
     const auto say = [code](const Module& module, int own) {
         return module.name + (" with " + std::to_string(code)) +
                (module.offset != 0 ? " (its own code " + std::to_string(own) + ")" : "");
@@ -77,8 +79,12 @@ std::string who_answered(int code)
         }
         return say(*found, code + found->offset);
     }
+    const auto is_from = [code](const Module& module) { return code < module.offset && code > module.offset - 100; };
+    if (in_uplink_frame && is_from(kMicManagementInFrame)) {
+        return say(kMicManagementInFrame, code - kMicManagementInFrame.offset);
+    }
     for (const Module& module : kFixedModules) {
-        if (code < module.offset && code > module.offset - 100) {
+        if (is_from(module)) {
             return say(module, code - module.offset);
         }
     }
@@ -164,7 +170,7 @@ void LogWatch::read(const std::string& text, bool is_error)
     } else if (has(text, "update_nv_params_by_nvid error")) {
         problem_ = set + " was refused: " + last_error_;
     } else if (number_after(text, "_process_with_dynamic_info error: ", number)) {
-        problem_ = "with " + set + " a frame was given up by " + who_answered(number);
+        problem_ = "with " + set + " a frame was given up by " + who_answered(number, has(text, "uplink_process"));
     }
     file_unreadable_ = has(text, "open file failed");
     if (is_error) {
