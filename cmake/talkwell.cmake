@@ -3,7 +3,10 @@
 # Rounding is part of the behaviour: a product and a sum are fused only where
 # the code says std::fma. Nobody reads floating-point exceptions or errno after a
 # root: saying so changes no result, and lets loops with choices become vector code.
-add_compile_options(-ffp-contract=off -fno-trapping-math -fno-math-errno -Wall -Wextra -Wshadow -Werror)
+add_compile_options(-ffp-contract=off -fno-trapping-math -fno-math-errno -Wall -Wextra -Wshadow)
+if(TALKWELL_WERROR)
+  add_compile_options(-Werror)
+endif()
 if(CMAKE_SYSTEM_PROCESSOR MATCHES "x86_64|AMD64")
   # What every Arm core has must be asked for here: fused and four-lane instructions,
   # and the count of leading zeros with which each fixed-point division begins.
@@ -56,7 +59,7 @@ function(talkwell_tests name)
     add_executable(${name} ${tests})
     target_link_libraries(${name} PRIVATE
       example_phone talkwell_all phone GTest::gmock GTest::gtest GTest::gtest_main ${CMAKE_DL_LIBS})
-    add_dependencies(${name} audio_xml_parser)  # opened at run time by every test of a call
+    add_dependencies(${name} audio_xml_parser audio_vqm_arm ai_client)  # opened at run time
     gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 600)
   endif()
 endfunction()
