@@ -102,6 +102,24 @@ TEST(VoiceUplink, GainsAddUpAndTheHighPassCostsNothing)
     EXPECT_NEAR(settled_db(TestChain(params).send({tone}), 16000), -30 - 3, 0.1);
 }
 
+TEST(VoiceUplink, SendsTheSecondMicrophoneInPlaceOfADeafMainOneWhateverThePreGain)
+{
+    AudioVoiceParams params = ready_voice_params(kVoiceUpMc | kVoiceUpDpga);
+    params.dpga.gainDb = 12;
+    change_common(params, [](AudioCommonParam& common) {
+        common.hsBlockTestEnable = 1;
+        common.micLevelThrLow = -60;
+        common.micLevelThrHigh = -45;
+        common.micLevelDiffThr = 10;
+        common.micBlockCount = 10;
+    });
+    for (const auto& [main_db, sent_db] : {std::pair(-62, -28), {-58, -46}}) {
+        const std::vector<Signal> mics = {signals::tone(16000, 0.5, 1000, main_db),
+                                          signals::tone(16000, 0.5, 1000, -40)};
+        EXPECT_NEAR(settled_db(TestChain(params).send(mics), 16000), sent_db, 0.2) << main_db;
+    }
+}
+
 TEST(VoiceUplink, TellsTheLaterStagesThatTheFarEndIsSilent)
 {
     TestChain chain(ready_voice_params(kVoiceUpEq));
