@@ -204,7 +204,7 @@ struct AudioCommonState {
     int16_t refFrame[2][kCommonBandFrame];  // pre -> AEC, MC, statistics: echo references; the low band at 32 kHz
     int64_t refHpfState[2][2];
     AudioCommonApState refQmfState[2][2];
-    int32_t windMag[130];      // WNR -> ANR: magnitudes of the wind
+    int32_t windMag[130];      // chain -> ANR: magnitudes of the wind; always 0, as WNR measures none
     int32_t windBandMag[130];  // ANR: the same in its bands
     int16_t windBandExp;
     int8_t windMode;                    // chain -> ANR: the caller's wind byte
@@ -224,10 +224,10 @@ struct AudioCommonState {
     int16_t aveRatio;    // Q15; neither written nor read
     int16_t aecBsdWord;  // chain (1), AGC -> statistics: 1 in speech
     int32_t nrPower;     // reducers -> AGC: level of the noise, dB in Q15
-    int32_t nrPower2;    // the same, or without the lowest bands
-    int16_t aecState;    // AEC -> TMNR, FMP, AVE: its double-talk hold; 1 lets the frame pass TMNR
-    int16_t refQuiet;    // pre -> ANR, FMP: 1 while the far end is silent. Not reset.
-    int16_t aecDt;       // AEC -> AGC, statistics: 1 while there is echo
+    int32_t nrPower2;    // the same, or without the lowest bands; no module reads it
+    int16_t aecState;    // AEC -> TMNR, FMP, AVE: 1 in the 4 s that must pass unchanged behind a pulsed test tone
+    int16_t refQuiet;    // pre -> ANR, FMP: 1 while the far end is silent; with MC a copy of mcRefQuiet. Not reset.
+    int16_t aecDt;       // AEC -> AGC, statistics: 1 while the far end talks, whoever else does
     AudioCommonFmpWords fmpWords;
     int16_t tmnrRan;  // chain -> AGC
 
@@ -243,14 +243,14 @@ struct AudioCommonState {
     AudioCommonAgcWord agcWord;  // the AGC that ran last, of either direction -> downlink chain, TMNR
 
     // ==== Microphone management ====
-    int16_t mcRefQuiet;                   // MC -> pre, chain, ANR: 1 while only the near end is heard
+    int16_t mcRefQuiet;                   // MC -> pre, chain, ANR: 1 while the far end is silent; always 0 at the ear
     int16_t mcState;                      // MC -> pre, chain, ANR: 1 while the second microphone is the better one
-    int16_t mcDeltaFlag;                  // MC -> chain, ANR: their levels differ steadily
-    int16_t mcEvent;                      // MC -> pre: 1 in the frame in which mcState changes
-    int16_t mic2GainQ10;                  // MC -> pre: brings the second microphone to the first one's level
+    int16_t mcDeltaFlag;                  // MC -> chain: the second microphone is steadily the louder one
+    int16_t mcEvent;                      // MC -> pre, ANR: 1 in a frame in which a reason for mcState comes or goes
+    int16_t mic2GainQ10;                  // MC -> pre: takes off what the second hears the voice louder by, beyond 6 dB
     uint8_t micBlockedA[kCommonMaxMics];  // pre -> AEC, reducers: 1 for a slot that is of no use
     uint8_t micBlockedB[kCommonMaxMics];  // the same without the level tests
-    int16_t mcFlagX;                      // MC -> chain: the change was made for the level
+    int16_t mcFlagX;                      // MC -> chain: the change was made for the first microphone's noise
     int16_t mcSwitchEnable;               // MC -> chain: 1 when noise counts as evidence
     int16_t mcRefQ10;                     // MC: always 1.0
     uint8_t hsDiffFlag;                   // pre: the handset's main microphone is the quieter one

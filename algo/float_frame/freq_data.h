@@ -12,7 +12,7 @@ constexpr int kMaxBands = 3;  // 0-8, 8-16 and 16-24 kHz, each sampled at 16 kHz
 // First entries of the groups in a record.
 //                     microphones      references       output
 //   0 ..  7           spectra          time frames      processed spectra (set A)
-//   8 .. 15           -                (0 .. 11)        second spectra (set B)
+//   8 .. 15           -                (0 .. 11)        less processed ones (set B)
 //  16 .. 23           -                spectra from 12  time frames
 constexpr int kSetA = 0;
 constexpr int kSetB = 8;
@@ -24,9 +24,9 @@ constexpr int kReferenceSpectra = 12;
 struct VqeFreqData {
     float* entries[24][kMaxBands];
     uint16_t bandMode;        // 1: three bands of a 48 kHz frame
-    uint16_t echoFlag;        // 1: the frame has echo
-    float* gains[kMaxBands];  // for each bin, from the noise reducer
-    float* referenceFrame;    // the first reference of the frame, lowest band
+    uint16_t echoFlag;        // canceller -> Wiener reducer: 1 while the far end sounds
+    float* gains[kMaxBands];  // reducers -> beamformer: no gains, but 1 for each bin with speech, else 0
+    float* referenceFrame;    // -> multi-microphone reducer: the first reference, lowest band
     void* reserved[2];
 
     int bands() const { return bandMode == 1 ? kMaxBands : 1; }

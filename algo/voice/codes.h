@@ -72,7 +72,8 @@ enum AudioVoiceModuleBase : int32_t {
     kVoiceEqUpBase = 700,
     kVoiceLimiterUpBase = 800,
     kVoiceWnrBase = 900,
-    kVoiceMcBase = 1000,  // within a frame the pre-processing's base comes on top
+    kVoiceMcBase = 1000,  // in an uplink frame kVoiceCommonBase comes on top: 2193 is -7 there, and the downlink
+                          // equaliser's -7 in a set
     kVoiceHfnrBase = 1100,
     kVoiceCommonBase = 1200,  // the shared record, calibration and pre-processing
     kVoiceSrcBase = 1300,

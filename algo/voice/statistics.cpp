@@ -65,13 +65,13 @@ void close_uplink_extras(AudioVoiceStatistics& bsd)
     AudioVoiceStatistics::Recent& recent = bsd.recent;
     const AudioVoiceSeconds& up = recent.up;
     recent.subbandRingDb[up.next] = mean_db(static_cast<int16_t>(recent.subbandSumDb), up.speechFrames);
-    recent.doubleTalkRing[up.next] = static_cast<int8_t>(recent.doubleTalkFrames);
+    recent.farEndRing[up.next] = static_cast<int8_t>(recent.farEndFrames);
     if (up.speechFrames > 0) {
         count_up(bsd.speechSeconds);
         bsd.micTotalDb = fix::add32(bsd.micTotalDb, mean_db(fix::shr_round32(up.inSumDbQ15, 15), up.speechFrames));
         bsd.subbandTotalDb = fix::add32(bsd.subbandTotalDb, recent.subbandRingDb[up.next]);
     }
-    recent.subbandSumDb = recent.doubleTalkFrames = 0;
+    recent.subbandSumDb = recent.farEndFrames = 0;
 }
 
 // ---- Events ----
@@ -176,7 +176,7 @@ void AudioVoiceGetBsdParamsUp(AudioVoiceState* state, const int16_t* reference, 
     AudioVoiceEchoDet& levels = recent.levels;
     levels.uplinkOutDbQ15 = AudioCommonCalcRms(n, out);
     levels.referenceDbQ15 = AudioCommonCalcRms(std::min(n, kCommonBandFrame), reference);
-    levels.doubleTalk = common.aecDt;
+    levels.farEndTalks = common.aecDt;
 
     if (recent.up.frames == kLastFrameOfSecond) {
         close_uplink_extras(state->bsd);
@@ -184,7 +184,7 @@ void AudioVoiceGetBsdParamsUp(AudioVoiceState* state, const int16_t* reference, 
     const bool speech = common.aecBsdWord == 1;
     count_frame(recent.up, speech, levels.micDbQ15[0], levels.uplinkOutDbQ15,
                 gain_db_q15(state->en.agcUp, state->up.agc));
-    recent.doubleTalkFrames += common.aecDt == 1 ? 1 : 0;
+    recent.farEndFrames += common.aecDt == 1 ? 1 : 0;
     if (speech) {
         recent.subbandSumDb = fix::add32(recent.subbandSumDb, common.subbandRms[0].totalDb);
     }
@@ -245,7 +245,7 @@ uint32_t AudioVoiceGetBsdLog(const AudioVoiceState* state, void* out, uint32_t l
         oldest_first(recent.up.inDb, recent.up.next, log.micDb);
         oldest_first(recent.up.outDb, recent.up.next, log.uplinkOutDb);
         oldest_first(recent.up.gainDb, recent.up.next, log.uplinkGainDb);
-        oldest_first(recent.doubleTalkRing, recent.up.next, log.doubleTalkFrames);
+        oldest_first(recent.farEndRing, recent.up.next, log.farEndFrames);
         oldest_first(recent.subbandRingDb, recent.up.next, log.subbandDb);
         oldest_first(recent.down.inDb, recent.down.next, log.downlinkInDb);
         oldest_first(recent.down.outDb, recent.down.next, log.downlinkOutDb);

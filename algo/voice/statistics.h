@@ -19,7 +19,7 @@ struct AudioVoiceEchoDet {
     int32_t downlinkOutDbQ15;
     int32_t micDbQ15[3];  // with the pre-gain and their own
     int32_t referenceDbQ15;
-    int32_t doubleTalk;  // the echo canceller's flag
+    int32_t farEndTalks;  // 0, 1: as the echo canceller hears it
     int32_t uplinkOutDbQ15;
 };
 static_assert(sizeof(AudioVoiceEchoDet) == 32);
@@ -32,7 +32,7 @@ struct AudioVoiceStatLog {
     uint8_t whispers;  // how often each went on for ten seconds
     uint8_t volumeBoosts;
     uint8_t bandwidthExtensions;
-    uint8_t burstHeard;  // by the two-microphone noise reducer, ever
+    uint8_t burstHeard;  // 1 once a gust was reported; no module does
     uint8_t unwritten[9];
 };
 static_assert(sizeof(AudioVoiceStatLog) == 16);
@@ -42,7 +42,7 @@ struct AudioVoiceBsdLog {
     int8_t micDb[kVoiceSeconds];
     int8_t uplinkOutDb[kVoiceSeconds];
     int8_t uplinkGainDb[kVoiceSeconds];
-    int8_t doubleTalkFrames[kVoiceSeconds];
+    int8_t farEndFrames[kVoiceSeconds];  // in which the far end talked
     int8_t subbandDb[kVoiceSeconds];
     int8_t downlinkInDb[kVoiceSeconds];
     int8_t downlinkOutDb[kVoiceSeconds];
@@ -89,9 +89,9 @@ struct AudioVoiceStatistics {
     // A reset clears these ...
     struct Recent {
         AudioVoiceSeconds up, down;
-        int8_t doubleTalkRing[kVoiceSeconds];  // beside the uplink's rings
+        int8_t farEndRing[kVoiceSeconds];  // beside the uplink's rings
         int8_t subbandRingDb[kVoiceSeconds];
-        int32_t doubleTalkFrames;
+        int32_t farEndFrames;
         int32_t subbandSumDb;
         AudioVoiceEchoDet levels;
     } recent;

@@ -76,7 +76,7 @@ TEST(VoiceStatistics, SumUpEachSecondAndTheWholeCall)
     EXPECT_EQ(seconds.uplinkOutDb[8], -31);
     EXPECT_NEAR(seconds.subbandDb[8], -60, 1);
     EXPECT_EQ(seconds.micDb[9], kVoiceSilenceDb);
-    EXPECT_EQ(seconds.doubleTalkFrames[9], 30);
+    EXPECT_EQ(seconds.farEndFrames[9], 30);
     EXPECT_EQ(seconds.unwritten[0], 0x55);
 
     const auto call = read<AudioVoiceStatLog>(AudioVoiceGetStatLog, chain);

@@ -71,11 +71,11 @@ struct VqeFrameStats {
     int16_t dlInRms;
     int16_t dlOutRms;
     uint32_t reserved1;
-    float mcTime;  // running time of the microphone management, seconds
-    uint8_t mcStatus[2];
-    float mcLevel[2];
-    int16_t mcValue[2];
-    int32_t agcLevel[2];  // dB
+    float mcTime;         // of the microphone management: seconds, if a frame has 16 ms
+    uint8_t mcStatus[2];  // 1: there is a voice; 1: the far end talks
+    float mcLevel[2];     // below 1 kHz, of its first two slots
+    int16_t mcValue[2];   // frames of evidence that slot 1 is dead, and slot 0
+    int32_t agcLevel[2];  // of the output: background and speech
 };
 static_assert(sizeof(VqeFrameStats) == 68);
 static_assert(offsetof(VqeFrameStats, agcLevel) == 60);

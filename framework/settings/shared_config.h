@@ -43,14 +43,14 @@ static_assert(sizeof(voip_supported_devices_t) == 52);
 
 // The first 40 values of set 0.
 struct voip_misc_nv_t {
-    int16_t ul_bypass_gain_db;
+    int16_t ul_bypass_gain_db;  // of sound that passes by the algorithms
     int16_t dl_bypass_gain_db;
-    uint16_t support_rates;
+    uint16_t support_rates;  // kAlgoRate16k, kAlgoRate48k
     uint16_t mic_check_enable;
     uint16_t ignore_app_bypass;
-    uint16_t md_fade_params;
-    uint16_t rms_print_interval;
-    uint16_t algo_type_config;
+    uint16_t md_fade_params;      // fade after a music decision: low byte frames of loudness, high byte frames a step
+    uint16_t rms_print_interval;  // ms; 0: never
+    uint16_t algo_type_config;    // no effect
     uint16_t reserved[6];
     voip_supported_devices_t supported;
 };

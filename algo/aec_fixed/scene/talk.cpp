@@ -121,6 +121,7 @@ AecEchoScene scene_after_near_talk(const AecStatistics& s, AecEchoScene before)
         s.cohFarMicMax > kHalfCoherentQ15 || over_noise_db < kLingeringOverNoiseDbQ8) {
         return kAecNoNearTalk;
     }
+    // Exactly on the line the error proves nothing: a low coherence or the voice detector must speak for the talker.
     const bool undecided =
         s.cohFarMicMax >= kIncoherentQ15 && over_noise_db == kLingeringOverNoiseDbQ8 && s.nearVad != 1;
     return undecided ? before : kAecNearTalkLingers;

@@ -5,13 +5,13 @@
 //   fixmath.h      clamping sums, shifts and products
 //   fixcore.h      division, roots, logarithms, exponentials
 //
-//
 // The orders follow no single rule, and the compiler can't tell two pointers
 // apart: look here before you call. A value in Qn is an integer v that stands for
 // v / 2^n. A vector function with a count below 1 does nothing. Where one body
 // has several names, the others stand below it as decltype(first name).
 //
 // Results are approximations that thresholds were tuned on: never replace a call
+// by the maths library, nor a table division by `/`.
 #pragma once
 
 #include <cstdint>

@@ -8,8 +8,8 @@
 // A vector function with a count below 1 does nothing. Where one body has several
 // names, the others stand below it as decltype(first name).
 //
-//
 // Results are approximations that thresholds were tuned on: never replace a call
+// by the maths library.
 #pragma once
 
 #include <cstdint>

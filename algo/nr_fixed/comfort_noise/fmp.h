@@ -35,7 +35,7 @@ enum FmpCode : int32_t {
 struct AudioFmpParams {
     uint8_t comfortNoiseOn;  // 0, 1: with 0 the emptied bins stay empty
     uint8_t comfortLevel;    // 1...10: the noise has (level + 1) / 2 times the floor's magnitude
-    int8_t skipOn;           // non-zero: no comfort noise in frames that the canceller flags, or without far end
+    int8_t skipOn;           // non-zero: no comfort noise while `aecState` is 1, nor while the far end is silent
     int8_t pullDown;         // -1 (never)...127: the floor sinks to a weaker band by (this + 1) / 128 a frame
 };
 static_assert(sizeof(AudioFmpParams) == 4);

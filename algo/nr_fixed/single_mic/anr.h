@@ -52,6 +52,7 @@ struct AudioAnrParams {
 // noise at -60 dBFS has about 250,000 in a band of one bin.
 struct AnrTuning {
     // ---- How deep: the least gain is -(index + 1) dB; index 0 lets it follow each band's noise ----
+    // Unless all three are 0, a floor of -20 dB in weak and -26 dB in loud noise holds as well.
     uint8_t minGainIdxNormal;  // 0...29; 3 less while the noise is below speechLevelThr
     uint8_t minGainIdxQuiet;   // 0...29; also while a tone or music plays
     uint8_t minGainIdxLoud;    // 0...29

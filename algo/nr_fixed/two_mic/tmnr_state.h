@@ -257,7 +257,7 @@ struct TmnrUpperBand {
 
 struct AudioTmnrState {
     uint32_t headGuard;
-    int32_t echoState;  // the echo canceller's; 1 lets the frame pass
+    int32_t echoState;  // `aecState`: 1 lets the frame pass
     int32_t frames;     // 1 in the first
     int16_t rateFlag;
     int16_t frameLength;

@@ -16,7 +16,7 @@ constexpr int32_t kOneDbQ15 = 32768;
 
 constexpr uint32_t kUnmeasuredFrames = 10;
 constexpr uint32_t kRampInFrames = 200;
-constexpr int32_t kHoldFrames = 3000;     // without gain, after double talk
+constexpr int32_t kHoldFrames = 3000;     // without gain, after a test tone
 constexpr int32_t kFollowQ31 = 21474837;  // 0.01: the weight of a frame
 constexpr int32_t kMiddleClassGainDbQ15 = db_q15(3);
 constexpr int32_t kLargestLeadDb = 30;
@@ -173,8 +173,8 @@ void Zelvo_AVE_Process(AudioAveState* state, AudioCommonState* common, const int
     AudioCommonBweWords& for_extension = common->bweWords[speaker_of(*common)];
     const AudioAveTuning& tuning = state->tuning;
 
-    const bool double_talk = common->aecState == 1;
-    state->holdFrames = double_talk ? kHoldFrames : std::max(state->holdFrames - 1, 0);
+    const bool tested = common->aecState == 1;
+    state->holdFrames = tested ? kHoldFrames : std::max(state->holdFrames - 1, 0);
     Zelvo_AVE_neTrack(state, &levels, &for_extension);
     if (tuning.fixedLeadDb != 0) {
         for_extension.aWeightClass = 0;

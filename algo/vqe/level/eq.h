@@ -69,7 +69,7 @@ constexpr uint32_t kEqStateBytes = 29344;
 
 extern "C" {
 
-extern TALKWELL_API const std::array<int32_t, 50> AUDIO_EQ_FIR_BAND;  // centre frequencies, Hz
+extern TALKWELL_API const std::array<int32_t, 50> AUDIO_EQ_FIR_BAND;  // the upper edge of each band, Hz
 extern TALKWELL_API const std::array<float, 512> AUDIO_EQ_FIR_SWIN_512;
 extern TALKWELL_API const std::array<float, 1024> AUDIO_EQ_FIR_SWIN_1024;
 

@@ -396,7 +396,7 @@ void AudioVqeVoiceMcCheckNoEchoMicSwitch(AudioVqeMcState* state, int32_t current
             up = up && rise_other - rise_now > q15_db(threshold_db) && now[band] < other[band];
             down = down && rise_now - rise_other > kRisesMoreByDb && now[band] > other[band] - kAsLoudWithinDb;
         }
-        frames = static_cast<int16_t>(std::clamp(frames + (up ? 1 : down ? kVqeMcNullState : 0), 0, kMostSwitchCount));
+        frames = static_cast<int16_t>(std::clamp(frames + (up ? 1 : down ? -1 : 0), 0, kMostSwitchCount));
     }
     if (frames > kQuietSwitchAbove) {
         state->quietSwitch = 1;

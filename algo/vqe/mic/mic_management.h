@@ -15,8 +15,8 @@ constexpr uint8_t kMcJudgeWithFarEnd = 1 << 4;  // dead microphones are judged w
 struct AudioVqeMcParams {
     uint8_t enable;       // bit k: blocked judgement of slot k, bit 4 + k: disabled judgement
     uint8_t spare;        // up to 50; no effect
-    uint8_t quietSwitch;  // selectors of the switch rules: bits 1-2 the current slot, 3-4 the candidate
-    uint8_t echoSwitch;
+    uint8_t quietSwitch;  // bits 1-2 a slot, 3-4 the one to take its place; only checked, as nothing is switched
+    uint8_t echoSwitch;   // likewise
     uint8_t reserved4;
     uint8_t options;  // kMcJudgeWithFarEnd
     uint8_t reserved6[2];
