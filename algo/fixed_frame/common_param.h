@@ -47,7 +47,7 @@ struct AudioCommonParam {
     uint8_t micNum;                     // 1 ... 4
     uint8_t secondRefEnable;            // a second echo reference, hands-free only; the chain clears it without stereo
     uint8_t noiseTypeEnable;            // run the noise-type classifier
-    uint8_t dynSwitchEnable;            // lets the caller clear the dynamic switch byte
+    uint8_t dynSwitchEnable;            // lets the caller's `windMode` 0 and its `music` count
     uint8_t bypassMic;                  // 0 process; k: pass slot k - 1 through
     uint8_t hpfUpSel;                   // 0 off; 1 ... 7: 30, 80, 120, 150, 200, 250, 300 Hz
     int8_t refGainIdx;                  // dB, -20 ... 20
@@ -89,7 +89,7 @@ struct AudioCommonParam {
 
     // ---- Scenes ----
     uint8_t dnnEnable;   // the scene classifier runs; its sets take the place of AVE's and BWE's in the blob
-    uint8_t dnnFeatCfg;  // threshold of its features
+    uint8_t dnnFeatCfg;  // it waits while the main microphone leads the second by more: 0 ... 255 for 0 ... 2.2 dB
     uint8_t soundFieldEnable;
     uint8_t soundFieldMode;
 

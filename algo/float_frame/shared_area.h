@@ -21,7 +21,7 @@ struct VqeSharedFloatArea {
     uint32_t musicHold;            // frames for which the reducer stays gentle
     float musicProbability;        // 0 .. 1
     uint32_t bandIndex;            // that the reducer works on, 0 .. 2
-    uint32_t musicDetected;        // 1: musicProbability belongs to this frame
+    uint32_t musicDetected;        // 1: the music detector runs
     uint32_t reserved;
 };
 static_assert(sizeof(VqeSharedFloatArea) == 12380);
