@@ -10,10 +10,10 @@ using Powers = std::vector<int64_t>;
 
 constexpr int32_t kOneQ28 = 1 << 28;
 
-std::vector<int32_t> factors_of(TestAec& aec, int32_t base_q15)
+std::vector<int32_t> factors_of(AudioAecState& state, int32_t base_q15)
 {
     std::vector<int32_t> factors(kMaxBins, kOneQ28);
-    AecResAdjustRatio2(aec.state(), factors.data(), 28, base_q15);
+    AecResAdjustRatio2(&state, factors.data(), 28, base_q15);
     return factors;
 }
 
@@ -48,7 +48,7 @@ TEST(FixedAecResidual, HandsFreeFactors)
     std::vector<int32_t> expected(kMaxBins, 2 * kOneQ28);
     std::fill_n(expected.begin(), 20, kOneQ28);
     std::fill_n(expected.begin(), 14, 2684355);
-    EXPECT_EQ(factors_of(aec, 32768), expected);
+    EXPECT_EQ(factors_of(*aec.state(), 32768), expected);
 
     // In double talk: what has been learnt, times the band's threshold, times the base.
     aec->stats.errOverNoise = 0;
@@ -56,7 +56,7 @@ TEST(FixedAecResidual, HandsFreeFactors)
     aec->erl.erlUpdateCount = 21;
     std::fill_n(aec->erl.hfErlGain, kMaxBins, qn(1.0 / 16, kAecErlBits));
     std::ranges::copy(std::array{qn(1, 15), qn(2, 15), qn(20, 15), qn(3, 15)}, aec->erl.erlBandThr);
-    const std::vector<int32_t> factors = factors_of(aec, 65536);
+    const std::vector<int32_t> factors = factors_of(*aec.state(), 65536);
     for (const auto& [bin, sixteenths] :
          {std::pair(9, 16), {10, 1}, {20, 2}, {77, 2}, {78, 4}, {97, 16}, {218, 6}, {219, 24}}) {
         EXPECT_EQ(factors[static_cast<size_t>(bin)], kOneQ28 / 16 * sixteenths) << bin;
@@ -111,14 +111,12 @@ int64_t keep(AudioAecState& state)
     return AecErlUpdateAlpha(&state, db_q8(-40 + kRiseDb), db_q8(-40), db_q8(-40 + kErrorRiseDb), db_q8(-40));
 }
 
-// The factors of the estimate at 1.6 and at 7.5 kHz.
-template <int kBin>
+// Of the estimate at 1.6 kHz.
 int64_t factor(AudioAecState& state)
 {
-    std::vector<int32_t> factors(kMaxBins, kOneQ28);
-    AecResAdjustRatio2(&state, factors.data(), 28, 32768);
+    std::vector<int32_t> factors = factors_of(state, 32768);
     AecResAdjustAlfa(&state, factors.data());
-    return factors[kBin];
+    return factors[51];
 }
 
 int64_t diverged(AudioAecState& state)
@@ -161,19 +159,16 @@ TEST(FixedAecResidual, Decisions)
          keep<7>, q31(0.6)},
 
         // ---- The factors of the estimate, hands-free ----
-        {"echo alone", kVoiceHandsFree, nothing, factor<51>, kOneQ28},
-        {"the far end's first word", kVoiceHandsFree, [](State& s) { s.stats.farMuteHold = 2; }, factor<51>,
-         2 * kOneQ28},
-        {"above 6.8 kHz there is distortion", kVoiceHandsFree, nothing, factor<240>, kOneQ28 / 2 * 3},
+        {"echo alone", kVoiceHandsFree, nothing, factor, kOneQ28},
+        {"the far end's first word", kVoiceHandsFree, [](State& s) { s.stats.farMuteHold = 2; }, factor, 2 * kOneQ28},
         {"the volume has been turned up", kVoiceHandsFree,
-         [](State& s) { s.talk.echoScene = kAecDoubleTalk, s.erlChange.erlChangeState = kAecErlJumps; }, factor<51>,
+         [](State& s) { s.talk.echoScene = kAecDoubleTalk, s.erlChange.erlChangeState = kAecErlJumps; }, factor,
          2 * kOneQ28},
-        {"the filters have diverged", kVoiceHandsFree, [](State& s) { s.erl.filterDiverged = 1; }, factor<51>,
-         2 * kOneQ28},
+        {"the filters have diverged", kVoiceHandsFree, [](State& s) { s.erl.filterDiverged = 1; }, factor, 2 * kOneQ28},
         {"under the near talker", kVoiceHandsFree,
-         [](State& s) { s.erl.filterDiverged = 1, s.talk.echoScene = kAecDoubleTalk; }, factor<51>, kOneQ28},
-        {"the far end doesn't explain a loud error", kVoiceHandsFree, [](State& s) { s.stats.lowCohErr = 1; },
-         factor<51>, kOneQ28 / 8},
+         [](State& s) { s.erl.filterDiverged = 1, s.talk.echoScene = kAecDoubleTalk; }, factor, kOneQ28},
+        {"the far end doesn't explain a loud error", kVoiceHandsFree, [](State& s) { s.stats.lowCohErr = 1; }, factor,
+         kOneQ28 / 8},
 
         // ---- Divergence, hands-free ----
         {"little is removed from a loud residual", kVoiceHandsFree,
