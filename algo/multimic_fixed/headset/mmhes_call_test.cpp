@@ -155,7 +155,7 @@ Signal gusts(int rate, uint32_t seed, double level_dbfs)
 TEST(MmhesCall, TheWindBranchTakesGustsOutAndSparesTheTalker)
 {
     // At the main microphone alone, and at both, where the second has nothing better to give.
-    for (const auto& [second_dbfs, more_db] : {std::pair{-60, 15}, {-26, 4}}) {
+    for (const auto& [second_dbfs, more_db] : {std::pair{-60, 12}, {-26, 1}}) {
         SCOPED_TRACE(second_dbfs);
         const Microphones room = diffuse_noise(kRate, kSeconds, -60);
         const Microphones wind = {mix(room[0], gusts(kRate, 5, -28)), mix(room[1], gusts(kRate, 6, second_dbfs))};

@@ -36,7 +36,7 @@ constexpr int kRecentHoldFrames = 2;
 // The slope across bins.
 constexpr int32_t kSteepSumDbQ15 = 4 * db_q15(3) + 3;  // of four gradients, so that their mean is above 3 dB
 constexpr int32_t kFlatDbQ15 = db_q15(5);
-constexpr int32_t kRaggedSquareDbQ15 = db_q15(100);
+constexpr int32_t kRaggedSquareDbQ15 = db_q15(50);
 constexpr int kLeastSlopeBins = 32;
 constexpr int kRaggedKeepsBins = 64;
 constexpr int32_t kSlopeStartFrames = 3;

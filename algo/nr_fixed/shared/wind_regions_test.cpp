@@ -125,7 +125,7 @@ TEST(WindRegions, ARaggedSpectrumIsNoWindAndItsFlanksPersist)
         int32_t peakDb;
         int16_t clearAll;
         int end;
-    } cases[] = {{8, 0, 128}, {20, 0, 64}, {20, 1, 0}};
+    } cases[] = {{8, 0, 128}, {12, 0, 64}, {20, 0, 64}, {20, 1, 0}};
     for (const auto& c : cases) {
         History history(129);
         for (size_t k = 0; k < 129; ++k) {
