@@ -263,7 +263,9 @@ void TMNR_FBSS(AudioTmnrState* state, const int32_t* main, const int32_t* second
     choose_learning_bins(*state, reference, second_magnitudes, harmonics, pitch, w);
     AudioCommonFilterKalman(blocker.tapsQ28, blocker.uncertaintyQ31, blocker.errorPower, kTmnrTaps, sources, reference,
                             w.factorQ31, w.adapt, kWhereFlagged, bins);
-    finish_reference(*state, second, harmonics, speech, w.factorQ31, reference);
+    if (state->frames >= kFirstFilteredFrame) {
+        finish_reference(*state, second, harmonics, speech, w.factorQ31, reference);
+    }
 
     cancel_reference(*state, main, reference, harmonics, tmnr_has(*state, kTmnrLimitInEcho) && far_end_active > 0,
                      output, w);

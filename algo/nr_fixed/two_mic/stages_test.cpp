@@ -171,6 +171,24 @@ TEST(TmnrFilters, TheEchoFilterAndTheLowBinsFilterTakeWhatTheirReferenceExplains
     EXPECT_LT(fix::energy2_64(&echo[8], 56), before / 1000);
 }
 
+TEST(TmnrFilters, TheReferenceBeginsAsTheSecondMicrophone)
+{
+    Stage stage;
+    Random random(1);
+    Words main(kTmnrSpectrumWords), second(kTmnrSpectrumWords), output(kTmnrSpectrumWords),
+        reference(kTmnrSpectrumWords), magnitudes(kTmnrBinWords), work_magnitudes(kTmnrBinWords);
+    const Shorts flags(kTmnrBinWords);
+    for (int32_t frame = 0; frame < 3; ++frame) {
+        std::ranges::generate(main, [&] { return static_cast<int32_t>(1e6 * random.normal()); });
+        std::ranges::generate(second, [&] { return static_cast<int32_t>(1e6 * random.normal()); });
+        stage.s.frames = frame;
+        TMNR_FBSS(&stage.s, main.data(), second.data(), main.data(), nullptr, magnitudes.data(), output.data(),
+                  reference.data(), work_magnitudes.data(), work_magnitudes.data(), flags.data(), flags.data(), 0, 0, 0,
+                  stage.work());
+        EXPECT_EQ(std::equal(second.begin(), second.begin() + 2 * kBins, reference.begin()), frame < 2) << frame;
+    }
+}
+
 TEST(TmnrFilters, WhatTheFirstLearnsWhileTheTalkerIsAwayIsDropped)
 {
     TestTmnr tmnr(TestTmnr::plain_tuning(0));
