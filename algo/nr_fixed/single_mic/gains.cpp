@@ -83,7 +83,8 @@ void weigh_down_rumble(const AudioAnrState& state, int noise_exponent, int16_t* 
     if (rumble <= 0) {
         return;
     }
-    const int16_t less_q15 = sat16(rumble * (state.mode.highWeightQ15 - kLeastWeightQ15) / kRumbleRange);
+    const int16_t full_weight_q15 = weights_q15[state.bandCount - 1];
+    const int16_t less_q15 = sat16(rumble * (full_weight_q15 - kLeastWeightQ15) / kRumbleRange);
     const int low_bands = std::max<int>(state.pitch.lowBandCount, kLeastLowBandCount) - 1;
     for (int b = 0; b < low_bands; ++b) {
         weights_q15[b] = std::max(sub16(weights_q15[b], less_q15), kLeastWeightQ15);

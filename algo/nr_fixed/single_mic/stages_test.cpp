@@ -173,6 +173,23 @@ TEST(AnrStages, RealLevelsReachTheModes)
     }
 }
 
+TEST(AnrStages, RumbleHalvesTheSnrUnderALoudVoice)
+{
+    TestAnr anr;
+    AudioAnrState& state = anr.state();
+    state.mode.mode = kAnrModeLoud;
+    state.pitch.band = 10;
+    std::ranges::fill(state.deliveredNoise, (18 + 16) << 15);
+    std::ranges::fill(state.magnitude, 4 * (18 + 16) << 15);
+    int16_t gains_q15[kAnrMaxBands], wiener_q15[kAnrMaxBands], bin_gains_q15[kAnrBinWords];
+    int32_t snr_q15[kAnrMaxBands];
+    AnrCepstrumWork work;
+    Zelvo_ANR_CalcGain(&state, &anr.common(), gains_q15, 0, wiener_q15, snr_q15, TestAnr::kUp, 0, nullptr, &work,
+                       bin_gains_q15, nullptr, 0, nullptr);
+    EXPECT_NEAR(snr_q15[0] / 32768.0, 0.5 * 16, 0.01);
+    EXPECT_NEAR(snr_q15[100] / 32768.0, 0.9 * 16, 0.01);
+}
+
 TEST(AnrStages, CepstralSmoothingKeepsTheScaleOfASmoothSpectrum)
 {
     TestAnr anr;
