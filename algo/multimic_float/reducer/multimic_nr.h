@@ -31,7 +31,8 @@ struct MmhfFloatParams {
                                   // and 30 dB less at 8 kHz; it moves with the talker's level
     uint16_t gainMapEnable;       // 0, 1: stretch the gains so that their floor becomes gainMapDepthDb
     uint16_t gainMapDepthDb;      // 0 .. 50, of attenuation
-    uint16_t nnMaskThreshPct;     // 0 .. 100: below it the neural reducer's mask replaces the gain
+    uint16_t nnMaskThreshPct;     // 0 .. 100: below it the neural reducer's mask replaces the gain;
+                                  // at 0 it changes neither the gain nor the noise estimate
     int16_t snrFloorDb;           // 1 .. 32767: the a-priori SNR stays above 10^(-this / 20)
     uint16_t spectralSmoothQ4;    // 5000 .. 10000: memory of the speech presence's SNR, in 1/10000
     uint16_t micNum;              // 1, 2, and no more than the call uses

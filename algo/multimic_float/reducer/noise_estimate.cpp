@@ -205,7 +205,7 @@ void AudioMmhfNnNoiseMdf(MmhfFloatBandState* band, const float* mask, float* noi
         masked = voiced ? follow(masked, power[k], kMaskedVoicedPresence, kMaskedNoiseMemory)
                         : at_least(smooth(masked, power[k] * (1.0f - mask[k]), kMaskedNoiseMemory), kTiny);
         const bool is_noise = voiced && k <= kLowBins ? band->harmonics.maskedFlags[k] == 0 : mask[k] < threshold;
-        if (is_noise) {
+        if (is_noise && threshold > 0) {  // at 0 the mask leaves the estimate alone
             band->noise.power[k] = masked;
             noise[k] = k < kRumbleBins ? kRumbleWeight * masked : masked;
         }

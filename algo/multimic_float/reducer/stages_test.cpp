@@ -157,6 +157,24 @@ TEST(MultimicStages, TakesTheResidualForTheNoiseOnlyInLoudNoiseWithTheTalkerWell
     }
 }
 
+TEST(MultimicStages, TheNeuralMaskChangesTheNoiseEstimateUnlessItsThresholdIs0)
+{
+    const struct {
+        int threshold_pct, harmonics;
+        float noise;
+    } cases[] = {{0, 0, 7}, {0, 3, 7}, {50, 0, 9}, {50, 3, 0.024f}};
+    for (const auto& c : cases) {
+        Reducer reducer(512, with(kPlainParams, &MmhfFloatParams::nnMaskThreshPct, c.threshold_pct));
+        MmhfFloatBandState& band = reducer.band();
+        band.harmonics.countBelow2kHz = c.harmonics;
+        std::vector<float> noise(kBins, 7);
+        AudioMmhfNnNoiseMdf(&band, std::vector<float>(kBins, 0.25f).data(), noise.data(), nullptr,
+                            std::vector<float>(kBins, 100).data());
+        EXPECT_NEAR(noise[100], c.noise, 1e-4);
+        EXPECT_GT(band.noise.maskedPower[100], 0);
+    }
+}
+
 TEST(MultimicStages, TellsSteadyNoiseFromVoices)
 {
     const auto type_of = [](const signals::Signal& signal) {
