@@ -22,7 +22,8 @@ constexpr int32_t kOctaveQ8 = 771;  // 10 log10(2)
 int64_t blended_cross(int64_t old, int64_t fresh, int32_t keep_q31)
 {
     // Subtracted with a negative weight: both products are then single signed multiplications.
-    const auto down = static_cast<int64_t>((Wide{old} * keep_q31 - Wide{fresh} * (int64_t{keep_q31} - kMax32)) >> 31);
+    const auto down =
+        static_cast<int64_t>((Wide{old} * keep_q31 - Wide{fresh} * (int64_t{keep_q31} - (int64_t{1} << 31))) >> 31);
     return down < 0 ? down + 1 : down;
 }
 

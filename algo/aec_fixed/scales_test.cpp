@@ -1,10 +1,13 @@
 // A wrong shift leaves a canceller that runs and does nothing. Here the stages are held
 // against their formulas in double precision and in units of samples, all through a call.
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <complex>
+#include <numeric>
 #include <valarray>
 
+#include "algo/aec_fixed/measures.h"
 #include "algo/aec_fixed/test_canceller.h"
 
 namespace {
@@ -145,6 +148,21 @@ TEST_P(FixedAecScales, LevelsAndCoherences)
             EXPECT_NEAR(s.echoErrDiffDb / 256.0, removed_db - level_db(error_power, 8, 115), 0.06);
         }
     });
+}
+
+TEST(FixedAecMeasures, IdenticalSpectraAreFullyCoherentHoweverFaint)
+{
+    constexpr int kBins = 64;
+    std::vector<int32_t> spectrum(2 * kBins);
+    std::iota(spectrum.begin(), spectrum.end(), 3);
+    std::vector<int64_t> power(kBins), average(kBins), cross(2 * kBins);
+    std::vector<int16_t> coherence_q15(kBins);
+    for (int frame = 0; frame < 20; ++frame) {
+        AecAutoCorrelation(spectrum.data(), power.data(), average.data(), fix::q31(0.9), kBins);
+        AecCrossCorrelation(spectrum.data(), spectrum.data(), cross.data(), fix::q31(0.9), kBins);
+        AecCrossCoh2(coherence_q15.data(), cross.data(), average.data(), average.data(), kBins);
+        EXPECT_THAT(coherence_q15, testing::Each(32767)) << frame;
+    }
 }
 
 TEST_P(FixedAecScales, NoiseEstimate)
