@@ -6,8 +6,8 @@
 //   logistic) ─ to 1 channel ─ 151 taps, down by 2 ─ 256 taps ─ reference
 //
 // THERE ARE NO TRAINED WEIGHTS. Those in weights.cpp make a wire of the network: its
-// output is its input, 100 samples later. The canceller can't take out echo that comes
-// sooner than its reference.
+// output is its input, 100 samples later, or 102 with the second set. The canceller
+// can't take out echo that comes sooner than its reference.
 #pragma once
 
 #include <cstdint>

@@ -54,11 +54,11 @@ Signal convolve(const Signal& in, int ins, const Signal& weights, int outs, int 
     return out;
 }
 
-TEST(NeuralReference, StandInsMakeAWireOf100Samples)
+TEST(NeuralReference, StandInsMakeAWireAndTheSecondSetALongerOne)
 {
     const Signal far = random_floats(8 * 256, 1, 20000);
     const std::vector<int16_t> in = to_int16(far);
-    for (const auto init : {AudioAecNNRefInit, AudioAecNNRefInit2}) {
+    for (const auto& [init, delay] : {std::pair(&AudioAecNNRefInit, 100), {&AudioAecNNRefInit2, 102}}) {
         Network network;
         init(network.state.get());
         const Signal out = network.run(far);
@@ -66,7 +66,7 @@ TEST(NeuralReference, StandInsMakeAWireOf100Samples)
             if (i < kFirstNetworkSample) {
                 ASSERT_EQ(out[i], in[i]) << i;
             } else {
-                ASSERT_NEAR(out[i], in[i - 100] + 1, 3) << i;
+                ASSERT_NEAR(out[i], in[i - delay] + 1, 3) << i;
             }
         }
     }
