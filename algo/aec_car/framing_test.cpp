@@ -16,6 +16,7 @@ using testing::ElementsAre;
 TEST(CarFraming, TablesHaveTheirKnownValues)
 {
     EXPECT_EQ(Zelvo_srecar_common_addWinTab30ms_16K[256], 32760);
+    EXPECT_EQ(Zelvo_srecar_common_addWinTab30ms_16K[511], 1);
     EXPECT_NEAR(testfilter1[1], 0.000646333385, 1e-9);
     EXPECT_NEAR(testfilter1[511], 0.000318178587, 1e-9);
     EXPECT_NEAR(Zelvo_srecar_common_delWinTab30ms_float_16k[2], 0.0087263966, 1e-9);

@@ -49,6 +49,14 @@ constexpr std::array<int16_t, kLength> q15_window(double (*value)(int))
     return window;
 }
 
+// The formula has 16 at the end; the canceller was tuned with 1.
+constexpr std::array<int16_t, kWindow8ms> analysis_window_q15()
+{
+    std::array<int16_t, kWindow8ms> window = q15_window<kWindow8ms>(analysis_value);
+    window.back() = 1;
+    return window;
+}
+
 constexpr std::array<int16_t, 51> gains_q10()
 {
     const double one_db = constmath::exp2((3 + constmath::log2(1.25)) / 20);
@@ -65,7 +73,7 @@ constexpr std::array<int16_t, 51> gains_q10()
 
 extern "C" {
 
-constinit const std::array<int16_t, 512> Zelvo_srecar_common_addWinTab30ms_16K = q15_window<512>(analysis_value);
+constinit const std::array<int16_t, 512> Zelvo_srecar_common_addWinTab30ms_16K = analysis_window_q15();
 constinit const std::array<float, 512> testfilter1 = float_window<512>(synthesis_value_8ms);
 constinit const std::array<float, 480> Zelvo_srecar_common_delWinTab30ms_float_16k =
     float_window<480>(synthesis_value_10ms);

@@ -8,7 +8,7 @@
 
 extern "C" {
 
-// Analysis, Q15: w(i) = 0.62 - 0.48 |x| + 0.38 cos(2 pi x), x = 2i / 1023 - 0.5
+// Analysis, Q15: w(i) = 0.62 - 0.48 |x| + 0.38 cos(2 pi x), x = 2i / 1023 - 0.5, and 1 at the end
 extern TALKWELL_API const std::array<int16_t, 512> Zelvo_srecar_common_addWinTab30ms_16K;
 // Synthesis of 8 ms frames: w(i) over the sum of the four squares that overlap there.
 extern TALKWELL_API const std::array<float, 512> testfilter1;

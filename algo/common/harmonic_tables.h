@@ -25,6 +25,9 @@ inline constexpr std::array<float, 101> kCepstrumSpread = {
     0.055738412f, 0.055376455f, 0.055372063f, 0.055517945f, 0.055330753f,
 };
 
+// Its first value, to more places than a float has.
+inline constexpr double kFirstCepstrumSpread = 0.1151723508;
+
 // How likely a quefrency is the pitch, by its cepstral value over the spread:
 // from -4 in entry 0 to +10 in entry 70, in steps of 0.2.
 inline constexpr std::array<float, 71> kPitchProbability = {

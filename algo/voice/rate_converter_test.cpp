@@ -65,6 +65,18 @@ TEST(VoiceRateConverter, KeepsOutWhatTheLowerRateCannotCarry)
     }
 }
 
+TEST(VoiceRateConverter, HasItsKnownLevelAtEveryPlaceBetweenTwoSamples)
+{
+    const std::pair<AudioVoiceSrcConfig, Signal> cases[] = {{{2, 1, 16}, {10000}},
+                                                            {{2, 0, 16}, {9994}},
+                                                            {{0, 1, 16}, {10000, 10000}},
+                                                            {{0, 2, 16}, {10011, 9988, 9988, 9988}}};
+    for (const auto& [config, levels] : cases) {
+        const Signal out = convert(config, Signal(kRates[config.inRateIndex] / 20, 10000));
+        EXPECT_EQ(Signal(out.end() - std::ssize(levels), out.end()), levels);
+    }
+}
+
 TEST(VoiceRateConverter, ClampsTheLargestSum)
 {
     std::vector<int32_t> in(320), out(160);

@@ -26,21 +26,22 @@ constexpr std::array<T, kCount> tabulate(Rule rule)
 //
 // Entry 0 belongs to bin 14 and the last one to the highest bin: 243 entries at
 // 16 kHz, 115 at 8 kHz. Speech is expected to stand out less towards the top, so from
-// entry 2 on both terms shrink along a line. Its ends are whole numbers in Q28.
+// entry 2 on both terms shrink along a line, to the same share of their first value.
 
-constexpr double likelihood_line(double first_q28, double last_q28, int entry, int entries)
+constexpr double likelihood_line(double first_q28, int entry, int entries)
 {
-    return (first_q28 + (last_q28 - first_q28) * std::max(entry - 2, 0) / (entries - 3)) / (1 << 28);
+    constexpr double kLastShare = 0.1375969;
+    return first_q28 * (1 - (1 - kLastShare) * std::max(entry - 2, 0) / (entries - 3)) / (1 << 28);
 }
 
 constexpr double likelihood_slope(int entry, int entries)
 {
-    return likelihood_line(1052345945, 144799505, entry, entries);  // 3.9203 to 0.5394
+    return likelihood_line(1052345945, entry, entries);  // 3.9203 to 0.5394
 }
 
 constexpr double likelihood_offset(int entry, int entries)
 {
-    return likelihood_line(-1975277520, -271791960, entry, entries);  // -7.3585 to -1.0125
+    return likelihood_line(-1975277520, entry, entries);  // -7.3585 to -1.0125
 }
 
 // ---- The harmonic tracker: state i is a pitch period of 19 + i samples at 8 kHz ----
@@ -59,7 +60,10 @@ constexpr double pitch_peak_centre(int state)
 // How steeply its likelihood rises there.
 constexpr double pitch_peak_steepness(int state)
 {
-    return 3.3 / harmonic_tables::kCepstrumSpread[static_cast<size_t>(std::min(state, kPitchStates - 1))];
+    const double spread =
+        state == 0 ? harmonic_tables::kFirstCepstrumSpread
+                   : harmonic_tables::kCepstrumSpread[static_cast<size_t>(std::min(state, kPitchStates - 1))];
+    return 3.3 / spread;
 }
 
 // The states from which `state` can be reached within a frame: a period changes by

@@ -14,6 +14,8 @@ namespace {
 
 using namespace mmhf_fixed;
 using namespace mmhf_test;
+using testing::AnyOf;
+using testing::Each;
 using testing::ElementsAre;
 
 TEST(MmhfOperations, RefusesEachFieldJustBeyondItsRange)
@@ -157,12 +159,19 @@ TEST(MmhfFrame, TakesOverTheHandsetReducersGains)
 TEST(MmhfStages, TablesHaveTheirKnownEntries)
 {
     EXPECT_EQ(Zelvo_MMHF_afGLRexpLocal_16k_fix[2], 1052345945);
-    EXPECT_NEAR(Zelvo_MMHF_afGLRexpLocal_16k_fix[3], 1052345945 - 3781443, 1);
-    EXPECT_NEAR(Zelvo_MMHF_afLogGLRFactLocal_8k_fix[3], -1975277520 + 15209691, 2);
+    const auto steps = [](std::span<const int32_t> table) {
+        std::vector<int32_t> differences(table.size() - 3);
+        std::transform(table.begin() + 3, table.end(), table.begin() + 2, differences.begin(), std::minus());
+        return differences;
+    };
+    EXPECT_THAT(steps(Zelvo_MMHF_afGLRexpLocal_16k_fix), Each(AnyOf(-3781443, -3781444)));
+    EXPECT_THAT(steps(Zelvo_MMHF_afLogGLRFactLocal_16k_fix), Each(AnyOf(7097856, 7097857)));
+    EXPECT_THAT(steps(Zelvo_MMHF_afGLRexpLocal_8k_fix), Each(AnyOf(-8103092, -8103093)));
+    EXPECT_THAT(steps(Zelvo_MMHF_afLogGLRFactLocal_8k_fix), Each(AnyOf(15209691, 15209692)));
     EXPECT_NEAR(Zelvo_MMHF_Cnn_WB_fix[1] / 2147483648.0, 0.998583, 1e-6);
     EXPECT_NEAR(Zelvo_MMHF_Cnn_NB_fix[1] / 2147483648.0, 0.998572, 1e-6);
     EXPECT_THAT(std::span(Zelvo_MMHF_HARM_CENTER_fix).first(3), ElementsAre(11071, 9736, 10203));
-    EXPECT_NEAR(Zelvo_MMHF_HARM_CEP_VAR_SQRT_DIS_fix[0], 961425419, 200);
+    EXPECT_EQ(Zelvo_MMHF_HARM_CEP_VAR_SQRT_DIS_fix[0], 961425419);
 }
 
 // Mixed from a talker on the unit circle and the diffuse field, so the share is known.

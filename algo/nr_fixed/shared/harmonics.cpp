@@ -24,7 +24,7 @@ constexpr int32_t kVoicingWeightsQ31[5] = {178885388, 536870912, 715756300, 5368
 constexpr int32_t kVoicingKeepQ31 = q31(0.6);
 constexpr int32_t kVoicingTakeQ31 = q31(0.4);
 
-constexpr int32_t kShortestPeriodSpreadQ31 = 49466148;  // 0.02303
+constexpr int32_t kShortestPeriodSpreadQ31 = q31(harmonic_tables::kFirstCepstrumSpread / 5);
 constexpr int32_t kLikelihoodOffsetQ16 = qn(10.5, 16);
 constexpr int32_t kLoserKeepQ31 = q31(0.1);
 
