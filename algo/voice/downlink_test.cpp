@@ -324,6 +324,12 @@ TEST(VoiceSoftUpdate, ChangesBothSpeakersWithoutAFade)
     EXPECT_EQ(params.limiterDn.filterSel, 1);
     const AudioVoiceModuleEnChar& en = chain.state->en;
     EXPECT_TRUE(en.drcDn && en.speaker.deesser && !en.anrDn && !en.agcUp);
+
+    std::ranges::fill(params.eqDn.gainsDb, 0);
+    std::ranges::fill(params.second.eq.gainsDb, -3);
+    ASSERT_EQ(AudioVoiceSoftDivSet(&params, chain.state, &chain.scratch, &chain.common(), sizeof(params)), kVoiceOk);
+    EXPECT_NEAR(gain_db(chain, 1000), -6, 0.3) << "it is for the second speaker alone";
+    EXPECT_NEAR(second_gain_db(chain, 1000), -3, 0.3);
 }
 
 TEST(VoiceSoftUpdate, KeepsTheAgcsGainAndLeavesARefusedModuleOff)

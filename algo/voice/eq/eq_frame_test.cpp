@@ -467,6 +467,10 @@ TEST(LevelEq, CompressesLoudBinsAndCanWaitForActivity)
     EXPECT_LT(stages.tone_gain_db(1500, -10), -4);
     EXPECT_EQ(std::tuple(Zelvo_AEQ_exp_r7[1], Zelvo_AEQ_exp_r7[15], Zelvo_AEQ_exp_r10[15]),
               std::tuple(10610843, 84285, 59669));
+
+    EXPECT_EQ(Zelvo_AEQ_CheckParams(stages.eq.get()), kAudioEqOk);
+    stages.eq.get()->level.regions[2].upperBin = 64;  // where the compressed one ends
+    EXPECT_EQ(Zelvo_AEQ_CheckParams(stages.eq.get()), kAudioEqRegionEmpty);
 }
 
 TEST(LevelEq, StaysInsideTheSpectrumWithARegionFarAboveIt)

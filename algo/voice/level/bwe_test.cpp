@@ -137,7 +137,11 @@ TEST(BandwidthExtension, Refusals)
         for (const int over : {0, 1}) {
             bytes[byte] = static_cast<uint8_t>(largest + over);
             params = std::bit_cast<AudioBweParams>(bytes);
-            EXPECT_EQ(AudioBweSetParams(&state, &params), over != 0 ? kAudioBweBadParams : kAudioBweOk) << byte;
+            const AudioBweCode code = over != 0 ? kAudioBweBadParams : kAudioBweOk;
+            EXPECT_EQ(AudioBweSetParams(&state, &params), code) << byte;
+            AudioBweState holding{};
+            holding.params = params;
+            EXPECT_EQ(Zelvo_BWE_CheckParams(&holding), code) << byte;
         }
         bytes[byte] = static_cast<uint8_t>(largest);
         ASSERT_EQ(AudioBweGetParams(&state, &params), kAudioBweOk);
