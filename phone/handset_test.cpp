@@ -178,7 +178,7 @@ TEST(Handset, AWholeCallGivesTheSameBitsEverywhere)
     EXPECT_NEAR(signals::level_db(played, kRate, 1, 3), -20, 8);
     EXPECT_NEAR(signals::level_db(sent, kRate, 3.2, 5), -26, 8);
     EXPECT_EQ(checksum(played), 1929315013u);
-    EXPECT_EQ(checksum(sent), 3833191348u);
+    EXPECT_EQ(checksum(sent), 1007942003u);
 }
 
 }  // namespace

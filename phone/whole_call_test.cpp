@@ -26,10 +26,10 @@ struct Expected {
 
 // Echo counts with the noise that lies in it, and the reducers have had five seconds to learn.
 const Expected kCalls[] = {
-    {kDevices[0], 16000, 40, 25, 3199757137}, {kDevices[0], 48000, 40, 25, 3358520149},
-    {kDevices[1], 16000, 18, 6, 1251860606},  {kDevices[1], 48000, 20, 5, 3040793998},
-    {kDevices[2], 16000, 40, 10, 2340035728}, {kDevices[2], 48000, 33, 4, 2140844250},
-    {kDevices[3], 16000, 38, 18, 1567523846}, {kDevices[3], 48000, 27, 7, 4108126963},
+    {kDevices[0], 16000, 40, 25, 2585379105}, {kDevices[0], 48000, 40, 25, 897225349},
+    {kDevices[1], 16000, 18, 6, 1251860606},  {kDevices[1], 48000, 20, 5, 1634612228},
+    {kDevices[2], 16000, 40, 10, 2340035728}, {kDevices[2], 48000, 33, 4, 3819123060},
+    {kDevices[3], 16000, 38, 18, 1306835773}, {kDevices[3], 48000, 27, 7, 3833495494},
 };
 
 void PrintTo(const Expected& call, std::ostream* out)

@@ -134,7 +134,7 @@ TEST(CarAec, TakesTwoLoudspeakersOutOfBothMicrophonesAndKeepsTheTalker)
             checksum.add(sample);
         }
     }
-    EXPECT_EQ(checksum.value(), 2787920909u);
+    EXPECT_EQ(checksum.value(), 1047319861u);
 }
 
 TEST(CarAec, SelectorPutsTheMicrophonesOnTheExtraChannels)

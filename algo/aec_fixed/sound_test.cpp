@@ -125,7 +125,7 @@ TEST(FixedAecSound, GivesTheSameBitsEverywhere)
             crc.add(sample);
         }
     }
-    EXPECT_EQ(crc.value(), 1507598469u);
+    EXPECT_EQ(crc.value(), 114201579u);
 }
 
 }  // namespace

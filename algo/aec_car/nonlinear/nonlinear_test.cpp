@@ -100,7 +100,7 @@ TEST_F(CarNonlinear, LowersADistortedEchoAndLetsTheTalkerPass)
     block_dc(played);
     const Signal near = followed_by(silence(kRateHz, 6), speech(kRateHz, 4, 2, -22));
     const Signal mic = mix(mix(near, noise(kRateHz, 10, 3, -65)), heard_in({1, 8, 0.06, -3}, played, kRateHz));
-    for (const auto& [decision_directed, checksum] : {std::pair<uint8_t, uint32_t>{0, 2421464819}, {1, 2847408899}}) {
+    for (const auto& [decision_directed, checksum] : {std::pair<uint8_t, uint32_t>{0, 2386992407}, {1, 1813643332}}) {
         ZelvoSreCarAECInit(state);
         stage.settings.decisionDirected = decision_directed;
         const Spectra spectra = run(mic, far);

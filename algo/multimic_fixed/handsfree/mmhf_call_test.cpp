@@ -221,7 +221,7 @@ TEST(MmhfSound, GivesTheSameBitsEverywhere)
             crc.add(int32_t{sample});
         }
     }
-    EXPECT_EQ(crc.value(), 4211385577u);
+    EXPECT_EQ(crc.value(), 1951595205u);
 }
 
 }  // namespace

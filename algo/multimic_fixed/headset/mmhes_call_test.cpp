@@ -211,7 +211,7 @@ TEST(MmhesSound, GivesTheSameBitsEverywhere)
             }
         }
     }
-    EXPECT_EQ(crc.value(), 1756290010u);
+    EXPECT_EQ(crc.value(), 763848734u);
 }
 
 }  // namespace

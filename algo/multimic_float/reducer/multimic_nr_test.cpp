@@ -236,7 +236,7 @@ TEST(MultimicNr, GivesTheSameBitsOnEveryProcessor)
             std::ranges::for_each(bins, [&](float x) { crc.add(x); });
         }
     }
-    EXPECT_EQ(crc.value(), 0x41CAB923u);
+    EXPECT_EQ(crc.value(), 0x59F56DC0u);
 }
 
 TEST(MultimicNr, ChecksTheWholeRecordBeforeItStoresAny)

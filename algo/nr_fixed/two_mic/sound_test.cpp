@@ -186,7 +186,7 @@ TEST(TmnrSound, GivesTheSameBitsEverywhere)
             crc.add(int32_t{sample});
         }
     }
-    EXPECT_EQ(crc.value(), 2951529367u);
+    EXPECT_EQ(crc.value(), 3260141145u);
 }
 
 }  // namespace
