@@ -1,13 +1,15 @@
 // Parameter sets with broken headers, and a host that goes on changing devices and
-// handing over buffers. Whatever a set says, no buffer is overrun.
+// handing over buffers. Whatever a set says, no buffer is overrun, and a call that falls silent
+// is silent.
 //
 // Byte 0 chooses the host's rate. Every four bytes after it change a word of one
 // set's header, route to a device and play a buffer each way.
 //
-// Slow: a run takes one input in 40.
+// Slow: a run takes one input in 60.
 #include <dlfcn.h>
 
 #include "framework/settings/nv_store.h"
+#include "fuzz/call_fuzz.h"
 #include "phone/test_phone_call.h"
 
 namespace {
@@ -37,6 +39,13 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         std::abort();
     }
     const signals::Signal sound = signals::noise(static_cast<int>(rate), 0.02, 1, -6);
+    const auto play = [&](const signals::Signal& heard, auto judge) {
+        try {
+            judge(call.receive(heard), "downlink");
+            judge(call.send({heard, heard}, {heard}), "uplink");
+        } catch (const std::runtime_error&) {  // a refused buffer is fine
+        }
+    };
     for (size_t step = 0; step < std::min((size - 1) / 4, kMostSteps); ++step) {
         const uint8_t* const choice = data + 1 + 4 * step;
         auto* const set = const_cast<uint16_t*>(get_voip_nv_parameters(kSets[choice[0] % std::size(kSets)], nullptr));
@@ -44,12 +53,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         // To the device of the set and on to another, which inherits what it left.
         for (const int device : {choice[3] % 4, choice[3] / 4 % 4}) {
             static_cast<void>(call.route_to(kDevices[device]));
-            try {
-                call.receive(sound);
-                call.send({sound, sound}, {sound});
-            } catch (const std::runtime_error&) {  // a refused buffer is fine
-            }
+            play(sound, [](auto...) {});
         }
+    }
+    if (falls_silent(data, size)) {
+        play(signals::silence(static_cast<int>(rate), kSilenceSeconds), expect_near_silence);
     }
     return 0;
 }

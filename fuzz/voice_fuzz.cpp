@@ -1,15 +1,14 @@
 // Whatever a caller asks of the fixed-point chain, it is refused or runs inside the smallest
-// memory, and a set that was accepted never fails a frame.
+// memory, and a set that was accepted never fails a frame. When the call falls silent, so does it.
 //
 // Bytes 0 and 1 choose a valid set with every module of one device on, and the configuration.
 // The rest is a list of requests, each a byte and its arguments. The most frequent one
 // scrambles a module's record as far as the chain accepts it. At the end the set is applied and
 // played, so that five bytes already bring a strange record to its module's frame.
 //
-// Slow: a run takes one input in 20.
-#include <cstdlib>
-
+// Slow: a run takes one input in 35.
 #include "algo/voice/test_chain.h"
+#include "fuzz/call_fuzz.h"
 #include "phone/sets.h"
 
 namespace {
@@ -18,9 +17,9 @@ using signals::Signal;
 
 constexpr int kMostFrames = 64;  // of each direction: a fade out and in, and some more
 constexpr int kLastFrames = 4;
+constexpr int kTalkFrames = 30;  // just before a silence
 constexpr int kTriesPerRecord = 8;
 constexpr int kMostTries = 48;
-constexpr size_t kLongestInput = 96;
 
 class Input {
 public:
@@ -113,7 +112,7 @@ AudioVoiceSysConfig config_of(uint16_t mode, uint8_t choice)
 const std::vector<Signal>& sounds()
 {
     constexpr int kRate = 32000;  // played slower at the other rates
-    constexpr double kSeconds = (kMostFrames + kLastFrames) * 0.01;
+    constexpr double kSeconds = (kMostFrames + kLastFrames + kTalkFrames) * 0.01;
     static const std::vector<Signal> all = {
         signals::speech(kRate, kSeconds, 1, -20), signals::silence(kRate, kSeconds),
         signals::noise(kRate, kSeconds, 2, 6),    signals::noise(kRate, kSeconds, 3, -86),
@@ -138,6 +137,7 @@ auto records_of(AudioVoiceParams& set)
 struct Call {
     TestChain chain;
     AudioVoiceParams set;
+    const bool only_talk;  // for three seconds, the comfort noise remembers a blast
     AudioVoiceCompensation compensation{};
     int frames = 0;
     int tries = 0;
@@ -157,6 +157,7 @@ struct Call {
     // choice: three bits for each of the main microphone and the far end, and two for the directions that rest.
     void play(int count, uint8_t choice)
     {
+        choice = only_talk ? 0 : choice;
         const Signal& far_end = sounds()[choice >> 3 & 7];
         const Signal& talker = sounds()[choice & 7];
         const std::vector<Signal> references = {far_end, talker};
@@ -169,6 +170,21 @@ struct Call {
                 expect_success([&] { return chain.frame_down(far_end, frames * chain.frame_length()); });
             }
         }
+    }
+
+    void fall_silent()
+    {
+        constexpr int kFrames = static_cast<int>(kSilenceSeconds * 100);
+        play(kTalkFrames, 0);
+        Signal sent, played;
+        for (int frame = 0; frame < kFrames; ++frame) {
+            expect_success([&] { return chain.frame_up({}, {}); });
+            sent.insert(sent.end(), chain.out.begin(), chain.out.end());
+            expect_success([&] { return chain.frame_down({}); });
+            played.insert(played.end(), chain.out.begin(), chain.out.end());
+        }
+        expect_near_silence(sent, "uplink");
+        expect_near_silence(played, "downlink");
     }
 
     void scramble(std::span<uint8_t> record, uint8_t seed)
@@ -262,15 +278,6 @@ struct Call {
 
 }  // namespace
 
-extern "C" size_t LLVMFuzzerMutate(uint8_t* data, size_t size, size_t max_size);
-
-// With a mutator of its own the fuzzer doesn't begin with inputs of a few bytes, which a short run would never leave.
-extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t max_size, unsigned)
-{
-    max_size = std::min(max_size, kLongestInput);
-    return LLVMFuzzerMutate(data, std::min(size, max_size), max_size);
-}
-
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     Input input(data, size);
@@ -283,14 +290,18 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     const uint32_t spare_bytes = device.reducers == (kVoiceUpMmhf | kVoiceUpHfnr) ? kAudioHfnrStateBytes : 0;
 
     // Throws if a module no longer accepts its starting record.
-    Call call{TestChain(set, config, scratch_bytes, spare_bytes), set};
+    const bool silent_end = falls_silent(data, size);
+    Call call{TestChain(set, config, scratch_bytes, spare_bytes), set, silent_end};
     call.compensation.iirReceiver.count = call.compensation.iirSpeaker.count = 1;
     call.compensation.iirReceiver.bells[0] = call.compensation.iirSpeaker.bells[0] = {1000, 6, 2};
     while (!input.empty()) {
         call.serve(input);
     }
-    call.chain.set(call.set);
+    const bool accepted = call.chain.set(call.set) == kVoiceOk;
     call.play(kLastFrames, static_cast<uint8_t>(start >> 4 | setup >> 6 << 4));
+    if (accepted && silent_end) {
+        call.fall_silent();
+    }
     call.read_everything();
     return 0;
 }

@@ -1,0 +1,44 @@
+// What the targets share that play calls.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+
+#include "algo/common/test_signals.h"
+
+// Few requests for each call, as every one of them takes time.
+constexpr size_t kLongestInput = 96;
+
+extern "C" size_t LLVMFuzzerMutate(uint8_t* data, size_t size, size_t max_size);
+
+// With a mutator of its own the fuzzer doesn't begin with inputs of a few bytes, which a short run would never leave.
+extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t max_size, unsigned)
+{
+    max_size = std::min(max_size, kLongestInput);
+    return LLVMFuzzerMutate(data, std::min(size, max_size), max_size);
+}
+
+// One call in 32 ends with digital silence, as that takes as long as the other 31.
+constexpr double kSilenceSeconds = 2;
+inline bool falls_silent(const uint8_t* data, size_t size)
+{
+    return size > 0 && data[size - 1] % 32 == 0;
+}
+
+// Comfort noise may stay: with every gain that a record may ask for, it was never above -55 dB.
+// A filter that rings does so at the level of speech or at full scale.
+constexpr double kLoudestRestDb = -40;
+
+// A filter that rings for ever, or a gain that runs away, is heard when a call falls silent.
+//   out   what a direction made of kSilenceSeconds
+inline void expect_near_silence(const signals::Signal& out, const char* direction)
+{
+    const double level_db = signals::level_db(out, out.size() - out.size() / 8);
+    if (level_db > kLoudestRestDb) {
+        std::fprintf(stderr, "%s: %.1f dB re full scale after %g s of silence\n", direction, level_db, kSilenceSeconds);
+        std::abort();
+    }
+}
