@@ -89,12 +89,14 @@ AudioVoiceParams starting_set(const Device& device, bool tuned, bool stereo)
         take(&AudioVoiceParams::drcDn, down & kVoiceDnDrc);
         take(&AudioVoiceParams::limiterDn, down & kVoiceDnLimiter);
     }
+    set.eqDn.compensationBits = set.second.eq.compensationBits = 1 << 4;  // the bells run
     set.second.enables = kAllDown;
     change_common(set, [&](AudioCommonParam& common) {
         common.micNum = (device.reducers & kVoiceUpHfnr) != 0 ? 3 : 2;
         common.slotInput[2] = common.micNum - 1;
         common.dnnEnable = device.scenes;
         common.stereoEnable = common.secondRefEnable = stereo;
+        common.xoverTypeMain = stereo ? kCrossoverHighPass : kCrossoverNone;
         common.noiseTypeEnable = common.soundFieldEnable = common.hpfUpSel = tuned;
     });
     return set;
@@ -205,6 +207,19 @@ struct Call {
         chain.set(set);
     }
 
+    void change_compensation(Input& input)
+    {
+        const AudioVoiceCompensation before = compensation;
+        input.change(compensation.firSpeaker);
+        for (int k = 0; k < 2; ++k) {
+            input.change(compensation.iirSpeaker);
+        }
+        compensation.iirReceiver = compensation.iirSpeaker;
+        if (set_voice_compensation(*chain.state, compensation, &chain.scratch) != kVoiceOk) {
+            compensation = before;
+        }
+    }
+
     void store_scenes()
     {
         const AudioVoiceCompensation& c = compensation;
@@ -241,8 +256,7 @@ struct Call {
                 AudioVoiceSoftSetParams(&chain.io, &set, &chain.scratch, sizeof(set), 0);
                 break;
             case 4:
-                input.change(compensation);
-                set_voice_compensation(*chain.state, compensation, &chain.scratch);
+                change_compensation(input);
                 break;
             case 5:
                 store_scenes();
