@@ -25,7 +25,7 @@ extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t max
 constexpr double kSilenceSeconds = 2;
 inline bool falls_silent(const uint8_t* data, size_t size)
 {
-    return size > 0 && data[size - 1] % 32 == 0;
+    return size > 0 && data[size - 1] % 32 == 7;
 }
 
 // Comfort noise may stay: with every gain that a record may ask for, it was never above -55 dB.

@@ -210,11 +210,13 @@ struct Call {
     void change_compensation(Input& input)
     {
         const AudioVoiceCompensation before = compensation;
+        AudioVoiceBiquadTable& bells = compensation.iirSpeaker;
+        signals::Random random(input.byte());
+        bells.bells[0] = {static_cast<uint16_t>(16000 * signals::amplitude_of(random.between(-80, 0))),
+                          static_cast<int8_t>(random.between(-40, 40)), static_cast<uint8_t>(random.between(0, 12))};
+        input.change(bells);
+        compensation.iirReceiver = bells;
         input.change(compensation.firSpeaker);
-        for (int k = 0; k < 2; ++k) {
-            input.change(compensation.iirSpeaker);
-        }
-        compensation.iirReceiver = compensation.iirSpeaker;
         if (set_voice_compensation(*chain.state, compensation, &chain.scratch) != kVoiceOk) {
             compensation = before;
         }
