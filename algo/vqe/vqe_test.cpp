@@ -128,6 +128,11 @@ TEST(VqeInit, RefusesWhatABlobMayNotSay)
          chain_code(kAiNrNoWeights, kNeuralNrOffset)},
         {"microphone management's", [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpMicManagement); },
          chain_code(kVqeMcBadHold, kMicManagementOffset)},
+        {"a pre-gain for five microphones",
+         [](Blob& b) {
+             b = shaping_blob().set(&ParamBlob::uplinkEnable, kUpDpga | kUpMicManagement).set(&ParamBlob::micInputs, 5);
+         },
+         chain_code(kVqeDpgaBadChannels, kDpgaOffset)},
         {"residual echo without weights",
          [](Blob& b) { b = shaping_blob().set(&ParamBlob::uplinkEnable, kUpEchoCanceller | kUpNeuralResidualEcho); },
          chain_code(kAiResNoWeights, kNeuralResidualEchoOffset)},

@@ -87,6 +87,10 @@ int32_t check_uplink_header(const ParamBlob& blob)
             return result - kMusicOffset;
         }
     }
+    const int levelled = (blob.uplinkEnable & kUpMicManagement) != 0 ? blob.micInputs : blob.micsUsed;
+    if ((blob.uplinkEnable & kUpDpga) != 0 && levelled > kDpgaChannels) {
+        return chain_code(kVqeDpgaBadChannels, kDpgaOffset);
+    }
     if (blob.micMapOn > 1) {
         return kVqeBadMicMapSwitch;
     }
