@@ -16,6 +16,26 @@ int32_t AudioMpyLlr(int32_t a, int32_t b)
     return mul_round_q31(a, b);
 }
 
+namespace {
+
+// out[i] = f(x[i]). In place the loop names one vector only: with two that may overlap, the
+// compiler leaves its vector code.
+template <typename Function>
+void map(const int32_t* x, int32_t n, int32_t* out, Function f)
+{
+    if (x == out) {
+        for (int32_t i = 0; i < n; ++i) {
+            out[i] = f(out[i]);
+        }
+    } else {
+        for (int32_t i = 0; i < n; ++i) {
+            out[i] = f(x[i]);
+        }
+    }
+}
+
+}  // namespace
+
 // ---- Largest values and sums ----
 
 int16_t AudioCommonMaxAbs16Vec(const int16_t* x, int32_t n)
@@ -118,16 +138,13 @@ void AudioCommonShr32Vec(const int32_t* x, int32_t n, int16_t shift_right, int32
 {
     if (shift_right >= 0) {
         const int right = std::min<int>(shift_right, 31);
-        for (int32_t i = 0; i < n; ++i) {
-            out[i] = x[i] >> right;
-        }
+        map(x, n, out, [right](int32_t value) { return value >> right; });
         return;
     }
     // Clamped before the shift, so that vector code stays in lanes of 32 bits.
     const int left = std::min(-shift_right, 31);
-    for (int32_t i = 0; i < n; ++i) {
-        out[i] = x[i] > kMax32 >> left ? kMax32 : std::max(x[i], kMin32 >> left) << left;
-    }
+    map(x, n, out,
+        [left](int32_t value) { return value > kMax32 >> left ? kMax32 : std::max(value, kMin32 >> left) << left; });
 }
 
 void AudioCommonVecMul(int32_t* out, const int32_t* x, int32_t gain, int32_t q, int32_t n)
