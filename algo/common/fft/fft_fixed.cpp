@@ -17,15 +17,17 @@
 // on the sound. They also keep every value of the complex transform below
 // sqrt(2) * 2^30: nothing in it can overflow, and it needs no clamping.
 #include "algo/common/fft/fft.h"
+#include "algo/common/fft/fft_fixed_lanes.h"
 #include "algo/common/fft/fft_fixed_twiddles.h"
-#include "algo/common/fft/fft_lanes.h"
 #include "algo/common/fixed/fixmath.h"
 #include "algo/common/float/float.h"
 
 namespace {
 
+using fft::add_clamped;
 using fft::Complex;
 using fft::kLanes;
+using fft::subtract_clamped;
 using Narrow = int32_t __attribute__((vector_size(16)));
 using Wide = fft::IntWide;
 using Source = fft::Interleaved<const int32_t>;
@@ -48,16 +50,6 @@ template <class V>
 FFT_INLINE V splat(int32_t x)
 {
     return V{} + x;
-}
-
-// z * (c + is) / 2^15, rounded. The upper 17 bits of z and the lower 15 are
-// multiplied apart, so that 32 bits hold every sum.
-template <class V>
-FFT_INLINE Complex<V> turn(Complex<V> z, V c, V s)
-{
-    const V re = z.re >> 15, im = z.im >> 15, low_re = z.re & 0x7FFF, low_im = z.im & 0x7FFF;
-    return {re * c - im * s + ((low_re * c - low_im * s + 0x4000) >> 15),
-            re * s + im * c + ((low_re * s + low_im * c + 0x4000) >> 15)};
 }
 
 template <int kShift, class V>
@@ -247,30 +239,10 @@ void part_spectra(Target out, Between z)
 
 // A spectrum from outside may use all 32 bits, so the way back clamps.
 
-// `overflow` is negative where the sum's sign is wrong.
-FFT_INLINE Wide clamped(Wide wrapped, Wide overflow, Wide first)
-{
-    return overflow < 0 ? (first >> 31) ^ fix::kMax32 : wrapped;
-}
-
-using Bits = uint32_t __attribute__((vector_size(sizeof(Wide))));
-
-FFT_INLINE Wide add(Wide a, Wide b)
-{
-    const Wide sum = (Wide)((Bits)a + (Bits)b);
-    return clamped(sum, (a ^ sum) & (b ^ sum), a);
-}
-
-FFT_INLINE Wide subtract(Wide a, Wide b)
-{
-    const Wide difference = (Wide)((Bits)a - (Bits)b);
-    return clamped(difference, (a ^ b) & (a ^ difference), a);
-}
-
 // (1 - x) >> 1
 FFT_INLINE Wide minus_half(Wide x)
 {
-    const Wide negative = subtract(Wide{}, x);
+    const Wide negative = subtract_clamped(Wide{}, x);
     return (negative >> 1) + (negative & 1);
 }
 
@@ -281,19 +253,15 @@ void join_spectra(Between z, Source in)
         const int mirrored = kPoints - k - (kLanes<Wide> - 1);
         const Complex<Wide> a = in.load<Wide>(k), b = reversed(in.load<Wide>(mirrored));
         const Complex<Wide> even = {(a.re >> 1) + (b.re >> 1) + ((a.re | b.re) & 1),
-                                    add((a.im >> 1) - (b.im >> 1), a.im & ~b.im & 1)};
-        const Wide re = add(a.im, b.im), im = subtract(a.re, b.re);
+                                    add_clamped((a.im >> 1) - (b.im >> 1), a.im & ~b.im & 1)};
+        const Wide re = add_clamped(a.im, b.im), im = subtract_clamped(a.re, b.re);
         const Wide s = fft::load<Wide>(kSplit<kPoints>.sine + k - 1),
                    c = fft::load<Wide>(kSplit<kPoints>.cosine + k - 1);
-        // turn() with a clamped last sum; s and c aren't negative, which leaves room
-        // for the lower part's carry.
-        const Wide low_re = re & 0x7FFF, low_im = im & 0x7FFF;
-        const Wide turned_re = subtract((re >> 15) * s + ((low_re * s - low_im * c + 0x4000) >> 15), (im >> 15) * c);
-        const Wide turned_im = add((re >> 15) * c + ((low_re * c + low_im * s + 0x4000) >> 15), (im >> 15) * s);
-        const Complex<Wide> odd = {minus_half(turned_im), minus_half(turned_re)};
-        z.store(k, Complex<Wide>{add(even.re, odd.re), add(even.im, odd.im)});
-        z.store(mirrored,
-                reversed(Complex<Wide>{subtract(even.re, odd.re), subtract(Wide{}, subtract(even.im, odd.im))}));
+        const Complex<Wide> turned = turn_clamped(Complex<Wide>{re, im}, s, c);
+        const Complex<Wide> odd = {minus_half(turned.im), minus_half(turned.re)};
+        z.store(k, Complex<Wide>{add_clamped(even.re, odd.re), add_clamped(even.im, odd.im)});
+        z.store(mirrored, reversed(Complex<Wide>{subtract_clamped(even.re, odd.re),
+                                                 subtract_clamped(Wide{}, subtract_clamped(even.im, odd.im))}));
     }
     const int64_t first = in.data[0], last = in.data[2 * kPoints];
     z.store(0, Complex<int32_t>{fix::sat32((first + last + 1) >> 1), fix::sat32((first - last + 1) >> 1)});

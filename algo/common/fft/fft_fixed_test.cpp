@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <numeric>
+#include <random>
 #include <vector>
 
 #include "algo/common/fft/fft.h"
+#include "algo/common/fft/fft_fixed_lanes.h"
 #include "algo/common/test_tools.h"
 
 namespace {
@@ -58,6 +60,43 @@ TEST(FixedFft, ClampsFullScale)
         }
         AudioIfftReal32x16(samples.data(), bins.data(), n);
         EXPECT_EQ(checksum(samples), expected) << n;
+    }
+}
+
+// Each processor has its own way to these; the definition is in 64 bits, one lane after the other.
+TEST(FixedFft, LanesRoundAndClampLikeWholeProducts)
+{
+    using Lanes = fft::IntWide;
+    std::mt19937 random;
+    const auto any_value = [&] {
+        constexpr int32_t kEnds[] = {INT32_MIN, INT32_MAX, -1, 0x7FFF};
+        const uint32_t choice = random();
+        return choice % 4 == 0 ? kEnds[choice / 4 % 4] : static_cast<int32_t>(random()) >> choice / 4 % 31;
+    };
+    const auto any_lanes = [](auto value) {
+        Lanes lanes;
+        for (int i = 0; i < fft::kLanes<Lanes>; ++i) {
+            lanes[i] = value();
+        }
+        return lanes;
+    };
+    const auto rounded = [](int64_t product_q15) { return fix::sat32((product_q15 + 0x4000) >> 15); };
+    for (int round = 0; round < 20000; ++round) {
+        const fft::Complex<Lanes> z = {any_lanes(any_value), any_lanes(any_value)};
+        const Lanes c = any_lanes([&] { return any_value() & 0x7FFF; });
+        const Lanes s = any_lanes([&] { return any_value() & 0x7FFF; });
+        const Lanes sum = fft::add_clamped(z.re, z.im), difference = fft::subtract_clamped(z.re, z.im);
+        const fft::Complex<Lanes> any_turned = turn_clamped(z, c, s);
+        const fft::Complex<Lanes> small = {z.re >> 2, z.im >> 2}, turned = turn(small, -c - 1, s);
+        for (int i = 0; i < fft::kLanes<Lanes>; ++i) {
+            const int64_t re = z.re[i], im = z.im[i], small_re = small.re[i], small_im = small.im[i];
+            ASSERT_EQ(sum[i], fix::sat32(re + im));
+            ASSERT_EQ(difference[i], fix::sat32(re - im));
+            ASSERT_EQ(any_turned.re[i], rounded(re * c[i] - im * s[i])) << re << " " << im;
+            ASSERT_EQ(any_turned.im[i], rounded(re * s[i] + im * c[i])) << re << " " << im;
+            ASSERT_EQ(turned.re[i], rounded(small_re * (-c[i] - 1) - small_im * s[i])) << re << " " << im;
+            ASSERT_EQ(turned.im[i], rounded(small_re * s[i] + small_im * (-c[i] - 1))) << re << " " << im;
+        }
     }
 }
 
