@@ -233,7 +233,9 @@ void ZelvoAgcPreProc(AudioAgcState* state, int32_t* spectrum, int32_t* block, in
         believed_peak_db_q10(level_or_silence_db_q10(s.clicks.peak, 15), s.levelDbQ10, mean_db_q10 - s.meanDbQ10);
     s.meanDbQ10 = mean_db_q10;
 
-    ZelvoAgcVolApply(&s.leveller, block, work);
+    if (s.leveller.ruleEnabled == 1) {  // else its gain stays as it is, and nobody reads its meter
+        ZelvoAgcVolApply(&s.leveller, block, work);
+    }
 }
 
 // Harmonics keep their places from one frame to the next, and noise doesn't.

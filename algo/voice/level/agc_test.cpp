@@ -372,6 +372,7 @@ TEST(FixedAgcLeveller, MeasuresLoudnessAfterItsWarmUpAndLeavesTheGain)
 {
     for (const int rate_index : {0, 1, 2}) {
         Leveller leveller(rate_index);
+        const int32_t first_gain_db_q10 = leveller.state.gainDbQ10;
         leveller.hear_tone(4, -20);
         EXPECT_EQ(leveller.momentary_lufs(), -73);
         leveller.hear_tone(20, -20);
@@ -384,6 +385,7 @@ TEST(FixedAgcLeveller, MeasuresLoudnessAfterItsWarmUpAndLeavesTheGain)
         EXPECT_NEAR(leveller.momentary_lufs(), -40, 0.3);
         EXPECT_NEAR(leveller.short_term_lufs(), -40, 0.3);
         EXPECT_NEAR(leveller.state.gainDbQ10, -1, 1);
+        EXPECT_EQ(leveller.state.gainDbQ10, first_gain_db_q10);  // the AGC needs no meter for it
     }
 }
 

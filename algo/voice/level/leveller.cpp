@@ -77,6 +77,11 @@ void set_rule_limits(AudioAgcVolState& s, int32_t target_db_q24, int32_t gain_db
     s.maxAttenuationQ25 = to_natural_log(attenuation_db_q24, q31(0.05));
 }
 
+int32_t gain_in_db_q10(int32_t gain_q25)
+{
+    return AudioCommon10log10(ZelvoCommonExpeW32(gain_q25)) >> 5;
+}
+
 void push(std::span<int32_t> history, int32_t newest)
 {
     std::shift_left(history.begin(), history.end(), 1);
@@ -208,6 +213,7 @@ void ZelvoAgcVolInit(AudioAgcVolState* state)
     s.keepQ31 = kMax32 - 2 * mul_round_q31(s.pullQ31, kMax32);
     set_rule_limits(s, kTargetDbQ24, kMaxGainDbQ24, kMaxAttenuationDbQ24);
     s.gainQ25 = 0;
+    s.gainDbQ10 = gain_in_db_q10(s.gainQ25);
     std::ranges::fill(s.samplesQ26, kNearSilenceQ26);
     s.momentaryFrames = s.shortTermFrames = 0;
     s.shortTermPhase = 1;
@@ -245,7 +251,7 @@ void ZelvoAgcVolProcessing(AudioAgcVolState* state)
     if (state->ruleEnabled == 1) {
         run_gain_rule(*state);
     }
-    state->gainDbQ10 = AudioCommon10log10(ZelvoCommonExpeW32(state->gainQ25)) >> 5;
+    state->gainDbQ10 = gain_in_db_q10(state->gainQ25);
 }
 
 int32_t ZelvoAgcVolApply(AudioAgcVolState* state, const int32_t* frame, int32_t* scratch)

@@ -4,7 +4,8 @@
 //   first half of each frame -- shelf -- high-pass -- energy -+- trapezoid of  8 frames: momentary
 //                                                             +- trapezoid of 28 frames: short-term
 //
-// Nothing switches the rule on, so the gain stays at 0 dB. Loudness is in dB re -23 LUFS.
+// Nothing switches the rule on, so the gain stays at 0 dB, and the AGC spares itself the meter. Loudness is in
+// dB re -23 LUFS.
 #pragma once
 
 #include <cstdint>
