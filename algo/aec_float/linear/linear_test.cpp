@@ -93,6 +93,17 @@ TEST_F(FloatAecLinear, NlmsStepsAreClampedAndElseNormalised)
     }
 }
 
+// New parameters may bring some in the middle of a call.
+TEST_F(FloatAecLinear, NlmsWithoutPartitionsStillFollowsTheError)
+{
+    nlms.partCount = 0;
+    PerBin power;
+    power.fill(100);
+    AudioVqeAecFilterUpdateNlms(&nlms, flat(10).data(), power.data(), kMaxBins);
+    EXPECT_NEAR(nlms.errPowFast[511], 15, 1e-4);
+    EXPECT_NEAR(nlms.errPowSlow[511], 2, 1e-4);
+}
+
 TEST_F(FloatAecLinear, TheArrayFilterShiftsAndConjugatesItsCoefficients)
 {
     const Spectrum reference = flat(0, 1);

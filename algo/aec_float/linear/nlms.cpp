@@ -51,6 +51,9 @@ void AudioVqeAecFilterUpdateNlms(AecNlmsRecord* nlms, const float* error, const 
 {
     AecSmooth(error_power, nlms->errPowFast.data(), count, kFastErrorMemory);
     AecSmooth(error_power, nlms->errPowSlow.data(), count, kSlowErrorMemory);
+    if (nlms->partCount == 0) {
+        return;  // the averages go on, for parameters that bring partitions during the call
+    }
     Spectrum steps;
     find_steps(*nlms, error, error_power, count, steps.data());
     take_steps(steps.data(), nlms->partSpec, nlms->coef, 2 * nlms->binCount + 2, nlms->partCount, count);
