@@ -62,24 +62,30 @@ V power_of(bin_lanes::Complex<V> a)
     return bin_lanes::fused(a.re, a.re, a.im * a.im);
 }
 
-void expect_error(const AecKalmanRecord& kalman, Update& update)
+// The echo that the filter predicts, and the error power that its covariances foresee. Both read
+// every X_p, so they share the way through memory.
+void predict(const AecKalmanRecord& kalman, float* __restrict echoes, float* __restrict powers)
 {
     using namespace bin_lanes;
     const float* const* const spectra = kalman.partSpec;
+    const float* const rows = kalman.coef;
     const float* const covs = kalman.cov;
+    const std::ptrdiff_t row_stride = kalman.coefStride;
     const std::ptrdiff_t cov_stride = kalman.covStride;
-    float* const sums = update.inverse.data();
-    std::fill_n(sums, update.bins, 0.0f);
-    for_each_tile(kalman.partCount, update.bins, [=]<class V, int kCount>(Tile<V, kCount> tile) {
-        V sum = load_values<V>(sums, tile.k);
+    const int bins = kalman.binCount + 1;
+    std::fill_n(echoes, 2 * bins, 0.0f);
+    std::fill_n(powers, bins, 0.0f);
+    for_each_tile(kalman.partCount, bins, [=]<class V, int kCount>(Tile<V, kCount> tile) {
+        Complex<V> echo = load_bins<V>(echoes, tile.k);
+        V power = load_values<V>(powers, tile.k);
         for (const int p : tile.partitions) {
-            sum = fused(load_values<V>(covs + p * cov_stride, tile.k), power_of(load_bins<V>(spectra[p], tile.k)), sum);
+            const Complex<V> x = load_bins<V>(spectra[p], tile.k);
+            echo = add_product(echo, load_bins<V>(rows + p * row_stride, tile.k), x);
+            power = fused(load_values<V>(covs + p * cov_stride, tile.k), power_of(x), power);
         }
-        store_values(sums, tile.k, sum);
+        store_bins(echoes, tile.k, echo);
+        store_values(powers, tile.k, power);
     });
-    for (int k = 0; k < update.bins; ++k) {
-        sums[k] = 1.0f / (sums[k] + kalman.errPsd[k] + kTiny);
-    }
 }
 
 // Leaves in posteriorFactor the share of the error that no partition has explained.
@@ -133,6 +139,23 @@ void limit_posterior_factor(AecKalmanRecord& kalman)
     }
 }
 
+// `foreseen` is the error power that the covariances foresee.
+void learn(AecKalmanRecord& kalman, const PerBinWithTop& foreseen, const float* error, float* error_power,
+           const int8_t* flags)
+{
+    Update update;
+    update.bins = kalman.binCount + 1;
+    choose_bins(kalman, flags, update);
+    AudioVqeAecPowerFloat(error, error_power, static_cast<int16_t>(update.bins));
+    smooth_error_power(kalman, error_power, update);
+    for (int k = 0; k < update.bins; ++k) {
+        update.inverse[k] = 1.0f / (foreseen[k] + kalman.errPsd[k] + kTiny);
+    }
+    fill_split(kalman, kalman.covFloorLo, kalman.covFloorHi, update.covFloor);
+    update_partitions(kalman, update, error);
+    limit_posterior_factor(kalman);
+}
+
 bool has_run_away(const AecKalmanRecord& kalman, const float* input, const float* error_power)
 {
     PerBinWithTop input_power;
@@ -151,15 +174,10 @@ void AudioVqeAecFilter2(const AecKalmanRecord* kalman, const float* input, float
 
 void AudioVqeAecFilterUpdateKlm(AecKalmanRecord* kalman, const float* error, float* error_power, const int8_t* flags)
 {
-    Update update;
-    update.bins = kalman->binCount + 1;
-    choose_bins(*kalman, flags, update);
-    AudioVqeAecPowerFloat(error, error_power, static_cast<int16_t>(update.bins));
-    smooth_error_power(*kalman, error_power, update);
-    expect_error(*kalman, update);
-    fill_split(*kalman, kalman->covFloorLo, kalman->covFloorHi, update.covFloor);
-    update_partitions(*kalman, update, error);
-    limit_posterior_factor(*kalman);
+    Spectrum echo;
+    PerBinWithTop foreseen;
+    predict(*kalman, echo.data(), foreseen.data());
+    learn(*kalman, foreseen, error, error_power, flags);
 }
 
 void AudioVqeAecKalmanFilter(AecKalmanRecord* kalman, const float* input, float* error, const int8_t* flags, int16_t,
@@ -167,9 +185,11 @@ void AudioVqeAecKalmanFilter(AecKalmanRecord* kalman, const float* input, float*
 {
     count_up(kalman->frameCount, kLastFrameCount);
     Spectrum echo;
+    PerBinWithTop foreseen;
     PerBinWithTop error_power;
-    AudioVqeAecFilter2(kalman, input, echo.data(), error, kalman->coef, kalman->binCount);
-    AudioVqeAecFilterUpdateKlm(kalman, error, error_power.data(), flags);
+    predict(*kalman, echo.data(), foreseen.data());
+    subtract_echo(kalman->alpha, input, echo.data(), error, kalman->binCount);
+    learn(*kalman, foreseen, error, error_power.data(), flags);
     if (has_run_away(*kalman, input, error_power.data())) {
         std::fill_n(kalman->coef, kalman->partCount * kalman->coefStride, 0.0f);
     }

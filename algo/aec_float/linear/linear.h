@@ -101,7 +101,10 @@ namespace aec_float {
 // Points partSpec at this frame's slots of the ring.
 void find_partition_spectra(const AudioVqeAecState& state, Partitions& partitions);
 
-// The echo that the rows predict, and error = input_factor · input − echo, in bins 0 to top_bin.
+// error = input_factor · input − echo, in bins 0 to top_bin.
+void subtract_echo(float input_factor, const float* input, const float* echo, float* error, int top_bin);
+
+// The echo that the rows predict, and what it leaves.
 void predict_echo(const Partitions& partitions, const float* rows, int row_stride, int top_bin, float input_factor,
                   const float* input, float* echo, float* error);
 

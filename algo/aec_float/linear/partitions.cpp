@@ -50,6 +50,13 @@ void aec_float::find_partition_spectra(const AudioVqeAecState& state, Partitions
     }
 }
 
+void aec_float::subtract_echo(float input_factor, const float* input, const float* echo, float* error, int top_bin)
+{
+    for (int i = 0; i < 2 * top_bin + 2; ++i) {
+        error[i] = input_factor * input[i] - echo[i];
+    }
+}
+
 void aec_float::predict_echo(const Partitions& partitions, const float* rows, int row_stride, int top_bin,
                              float input_factor, const float* input, float* echo, float* error)
 {
@@ -61,7 +68,5 @@ void aec_float::predict_echo(const Partitions& partitions, const float* rows, in
                                        .partitions = partitions.partCount,
                                        .conjugate = 0};
     AudioVqeAecLinearArrayFilterOrg(partitions.partSpec, rows, echo, &shape);
-    for (int i = 0; i < 2 * top_bin + 2; ++i) {
-        error[i] = input_factor * input[i] - echo[i];
-    }
+    subtract_echo(input_factor, input, echo, error, top_bin);
 }
