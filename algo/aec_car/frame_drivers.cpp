@@ -57,6 +57,15 @@ void analyse(SreCarAecCommon& common, const Inputs& inputs, int channels, void* 
     AudioSrecarVoipCommonPreProc(&common, scratch, common.micInputs, channels, common.gainDb, common.referenceInputs);
 }
 
+void analyse_8ms(SreCarAecCommon& common, const int16_t* mic0, const int16_t* mic1, const int16_t* ref0,
+                 const int16_t* ref1, void* scratch)
+{
+    choose_8ms_frames(common);
+    analyse(common, {{mic0, mic1, mic0, mic1}, {ref0, ref1}}, kMicrophones8ms, scratch);
+    // The extra channels hear the same microphones.
+    std::copy_n(common.channels, kMicrophones8ms, common.channels + kMicrophones8ms);
+}
+
 int32_t judge_far_end(SreCarAecCommon& common)
 {
     return AudioSrecarCommonFrqEchojudge(&common, common.channels[kReferenceChannel].spectrum);
@@ -178,8 +187,7 @@ extern "C" {
 int32_t TKV_AEC_Process8ms(SreCarAecState* state, SreCarAecCommon* common, const int16_t* mic0, const int16_t* mic1,
                            const int16_t* ref0, const int16_t* ref1, void* scratch, int16_t* out, int32_t channels)
 {
-    choose_8ms_frames(*common);
-    analyse(*common, {{mic0, mic1, mic0, mic1}, {ref0, ref1}}, kOutputs, scratch);
+    analyse_8ms(*common, mic0, mic1, ref0, ref1, scratch);
     common->farEndActive = static_cast<int16_t>(judge_far_end(*common));
     cancel_echo(*state, *common, kMicrophones8ms, scratch);
     fill_extra_channels(*state, *common);
@@ -221,8 +229,7 @@ int32_t TKV_AEC_Process_16ms_48k(SreCarAecState* state, SreCarAecCommon* common,
 int32_t TKV_AEC_HIGH_Process8ms(SreCarAecState*, SreCarAecCommon* common, const int16_t* mic0, const int16_t* mic1,
                                 const int16_t* ref0, const int16_t* ref1, void* scratch, int16_t* out, int32_t channels)
 {
-    choose_8ms_frames(*common);
-    analyse(*common, {{mic0, mic1, mic0, mic1}, {ref0, ref1}}, kOutputs, scratch);
+    analyse_8ms(*common, mic0, mic1, ref0, ref1, scratch);
     synthesise_8ms(*common, usable_channels(channels), scratch, out);
     return kCarAecOk;
 }

@@ -62,10 +62,11 @@ int32_t cancel_car_echo(UplinkFrame& frame, Ratios& ratios)
         int16_t* const mics[] = {frame.io.slots[up.refInputs + map_nibble(up.micMap, 0)],
                                  frame.io.slots[up.refInputs + map_nibble(up.micMap, 1)]};
         const bool wide = up.rate == 48000;
-        status = (wide ? TKV_AEC_Process_16ms_48k : TKV_AEC_Process_16ms)(up.carAec, up.carCommon, mics[0], mics[1],
-                                                                          refs.frames[0], refs.frames[1],
-                                                                          memory.rest<void>(), out, kCarChannels);
+        // At 16 kHz the cancelled microphones are the extra channels too, and nobody hears the others.
         const int first_extra = wide ? kCancelledMics : 0;
+        status = (wide ? TKV_AEC_Process_16ms_48k : TKV_AEC_Process_16ms)(
+            up.carAec, up.carCommon, mics[0], mics[1], refs.frames[0], refs.frames[1], memory.rest<void>(), out,
+            first_extra + kCancelledMics);
         for (int i = 0; i < kCancelledMics; ++i) {
             std::copy_n(out + i * up.frameLength, up.frameLength, mics[i]);
             up.carExtra[i] = out + (first_extra + i) * up.frameLength;
