@@ -10,6 +10,7 @@
 #include <bit>
 #include <cstdint>
 #include <limits>
+#include <type_traits>
 
 #if defined(__aarch64__)
 #include <arm_neon.h>
@@ -61,6 +62,17 @@ constexpr int16_t sub16(int16_t a, int16_t b)
 {
     return sat16(int32_t{a} - b);
 }
+#if defined(__aarch64__) && __has_builtin(__builtin_elementwise_add_sat)
+// Arm clamps a sum in the instruction that adds. clang uses it when told so, but not in constants.
+constexpr int32_t add32(int32_t a, int32_t b)
+{
+    return std::is_constant_evaluated() ? sat32(int64_t{a} + b) : __builtin_elementwise_add_sat(a, b);
+}
+constexpr int32_t sub32(int32_t a, int32_t b)
+{
+    return std::is_constant_evaluated() ? sat32(int64_t{a} - b) : __builtin_elementwise_sub_sat(a, b);
+}
+#else
 // These two tell an overflow by the signs: vector code then stays in lanes of 32 bits.
 constexpr int32_t add32(int32_t a, int32_t b)
 {
@@ -72,6 +84,7 @@ constexpr int32_t sub32(int32_t a, int32_t b)
     const int32_t difference = wrap_sub32(a, b);
     return ((a ^ b) & (a ^ difference)) < 0 ? (a >> 31) ^ kMax32 : difference;
 }
+#endif
 constexpr int64_t add64(int64_t a, int64_t b)
 {
     int64_t sum = 0;

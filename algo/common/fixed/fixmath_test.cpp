@@ -34,6 +34,11 @@ TEST(FixMath, ShiftsTakeAnyCountAndClamp)
 
 TEST(FixMath, SumsProductsAndNormsAtTheEnds)
 {
+    EXPECT_EQ(add32(kMax32, 1), kMax32);
+    EXPECT_EQ(add32(kMin32, -1), kMin32);
+    EXPECT_EQ(sub32(kMin32, 1), kMin32);
+    EXPECT_EQ(sub32(0, kMin32), kMax32);
+    static_assert(add32(kMax32, 1) == kMax32 && sub32(kMin32, 1) == kMin32);  // constants take another way
     EXPECT_EQ(add64(kMax64, 1), kMax64);
     EXPECT_EQ(sub64(kMin64, 1), kMin64);
     EXPECT_EQ(sub64(0, kMin64), kMax64);
