@@ -34,10 +34,12 @@ AudioVqeAecParams echo_canceller()
         // With 7000 the second stage is too slow for an echo that comes 120 ms late.
         .stageGainPct = {160, 2200},
         .dualOutput = {0, 0},  // the a-posteriori error lacks a part of the near talker
-        .nlmsParts = {14, 0},  // a second NLMS filter costs time and gains nothing
-        // The early echo, then 0.4 s of the room. With 10 in the first stage a moved loudspeaker
-        // and a late echo lose 2 to 5 dB more, and the near talker 0.005 of STOI.
-        .klmParts = {5, 24},
+        // With 8 an echo 120 ms late leaves 18 dB louder; 14 cost time, and 0.004 of STOI in double
+        // talk. A second NLMS filter costs time and gains nothing.
+        .nlmsParts = {10, 0},
+        // The early echo, then 0.4 s of the room. With 5 in the first stage a distorted echo 80 ms late
+        // leaves 10 dB louder; with 10 the near talker loses 0.005 of STOI.
+        .klmParts = {8, 24},
         .nlmsRef = {0, 0},
         .klmRef = {0, 0},
         .echoThrDb = 40,  // any audible far end
@@ -48,7 +50,9 @@ AudioVqeAecParams echo_canceller()
         .pfSwitch = 1,
         .erlCoefA = 5,
         .erlCoefB = 5,
-        .erlCoefC = 1,  // 2 takes some 2 dB more echo out, for 0.005 of STOI; 50 chops the near talker
+        // 2 takes 5 dB more echo out, for 0.01 of STOI in double talk, and chops a talker who is 20 dB
+        // softer than the echo.
+        .erlCoefC = 1,
         .partsPerRef = 12,
         .cepScaleTenths = 20,
         .resCoef = 10,  // low: a talker in noise is easily taken for neither
@@ -330,9 +334,12 @@ ParamBlob loudspeaker(int32_t rate)
         set.aec.erlCoefC = 2;
         set.aec.klmSplitHz = 5000;  // harder on the echo above it: 1 dB
     } else {
-        // An AGC that waits for the talker (speechThresholdDb -34) would leave 4 dB less echo
-        // until their first word, and 2 dB more for the rest of the call.
+        // An AGC that waits for the talker (speechThresholdDb -34) would leave 7 to 13 dB less echo until
+        // their first words, but those 4 dB softer, and a talker at -50 dBFS would never be lifted.
         set.agc.lowLevelDb = -13;  // at -12 some talkers leave above -20 dBFS
+        // Loses less of a talker in noise, or after a shout, than 1800 does, for 2 dB more noise. With
+        // 8000 it would be 5 to 7 dB more.
+        set.wienerNr.priorSnrFloorQ15 = 3300;
     }
     return set;
 }
