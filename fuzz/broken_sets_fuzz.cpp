@@ -5,7 +5,7 @@
 // Byte 0 chooses the host's rate. Every four bytes after it change a word of one
 // set's header, route to a device and play a buffer each way.
 //
-// Slow: a run takes one input in 60.
+// Slow: a run takes one input in 100.
 #include <dlfcn.h>
 
 #include "framework/settings/nv_store.h"

@@ -21,11 +21,11 @@ extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t max
     return LLVMFuzzerMutate(data, std::min(size, max_size), max_size);
 }
 
-// One call in 32 ends with digital silence, as that takes as long as the other 31.
+// One call in 16 ends with digital silence, as that takes about as long as the other 15.
 constexpr double kSilenceSeconds = 2;
 inline bool falls_silent(const uint8_t* data, size_t size)
 {
-    return size > 0 && data[size - 1] % 32 == 7;
+    return size > 0 && data[size - 1] % 16 == 7;
 }
 
 // Comfort noise may stay: with every gain that a record may ask for, it was never above -55 dB.

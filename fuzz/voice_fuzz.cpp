@@ -6,7 +6,7 @@
 // scrambles a module's record as far as the chain accepts it. At the end the set is applied and
 // played, so that five bytes already bring a strange record to its module's frame.
 //
-// Slow: a run takes one input in 35.
+// Slow: a run takes one input in 25.
 #include "algo/voice/test_chain.h"
 #include "fuzz/call_fuzz.h"
 #include "phone/sets.h"

@@ -6,7 +6,7 @@
 // on. Every four bytes after them change a field: the first half of them comes with Init, the rest
 // in the call. A change that is refused is taken back, so that every input ends with a whole call.
 //
-// Slow: a run takes one input in 25.
+// Slow: a run takes one input in 12.
 #include <array>
 #include <span>
 
