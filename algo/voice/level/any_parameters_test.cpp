@@ -87,7 +87,7 @@ TEST(FixedLevelStages, RunOnAnyParameters)
         }
     }
     g_audioDnDrcGain = 4096;
-    EXPECT_EQ(crc.value(), 2466175830u);
+    EXPECT_EQ(crc.value(), 576369562u);
 }
 
 }  // namespace

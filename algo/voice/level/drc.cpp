@@ -48,6 +48,9 @@ constexpr int kMakeupRampUnitFrames = 10;
 
 constexpr int32_t kOneDbQ10 = 1024;
 constexpr int32_t kHalfDbQ10 = 512;
+// A curve that lifts all levels alike ends above full scale. One that aims higher than this mostly
+// lifts the noise behind a peak.
+constexpr int kHighestOutputHalfDb = 40;
 constexpr int16_t kDownlink = 1;
 
 void lay_curve(AudioDrcState& s)
@@ -56,7 +59,8 @@ void lay_curve(AudioDrcState& s)
     s.lifts = false;
     for (int i = 0; i < kAudioDrcKnees; ++i) {
         const AudioDrcState::Point& from = s.points[i];
-        const AudioDrcState::Point to = {s.params.inputHalfDb[i] * kHalfDbQ10, s.params.outputHalfDb[i] * kHalfDbQ10};
+        const int output_half_db = std::min<int>(s.params.outputHalfDb[i], kHighestOutputHalfDb);
+        const AudioDrcState::Point to = {s.params.inputHalfDb[i] * kHalfDbQ10, output_half_db * kHalfDbQ10};
         s.slopesQ8[i] = divide_q((to.outputDbQ10 - from.outputDbQ10) / kHalfDbQ10,
                                  (to.inputDbQ10 - from.inputDbQ10) / kHalfDbQ10, 8);
         s.points[i + 1] = to;

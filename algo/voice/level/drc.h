@@ -36,7 +36,7 @@ constexpr int kAudioDrcKnees = 4;
 
 struct AudioDrcParams {
     int8_t inputHalfDb[kAudioDrcKnees];   // peaks re full scale; rising, from above the bottom point to 0 at most
-    int8_t outputHalfDb[kAudioDrcKnees];  // what they become; never falling
+    int8_t outputHalfDb[kAudioDrcKnees];  // what they become; never falling; above 40 counts as 40
     int8_t bottomDb;                      // where the curve starts, at a gain of 0 dB
     int8_t makeupQuarterDb;               // any value; 24 doubles the amplitude
     uint8_t cutSmoothingQ8;               // weight of the previous gain while the curve is below 0 dB

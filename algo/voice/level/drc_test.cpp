@@ -74,6 +74,13 @@ TEST(FixedDrc, FollowsItsCurve)
     }
 }
 
+TEST(FixedDrc, AimsNoHigherThan20DbAboveFullScale)
+{
+    Stages stages(kUp);
+    stages.use(curve({-50, -30, -12, 0}, {-50, -18, -10, 60}, -60));
+    EXPECT_NEAR(stages.tone_gain_db(300, sine_with_peak(-11)), 3.5, 0.6);
+}
+
 TEST(FixedDrc, RampsInWholeSteps)
 {
     // 0 dB is 120 units above the gain at the start: less than a step for each of 160 samples, one for each of 80.
