@@ -28,8 +28,8 @@ inline bool falls_silent(const uint8_t* data, size_t size)
     return size > 0 && data[size - 1] % 16 == 7;
 }
 
-// Comfort noise may stay: with every gain that a record may ask for, it was never above -55 dB.
-// A filter that rings does so at the level of speech or at full scale.
+// Comfort noise may stay: the example phone's is below -60 dB, and it stayed below -45 in 70,000
+// calls with every gain that a record may ask for. A ringing filter is mostly far louder.
 constexpr double kLoudestRestDb = -40;
 
 // A filter that rings for ever, or a gain that runs away, is heard when a call falls silent.
