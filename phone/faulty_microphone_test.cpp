@@ -1,6 +1,7 @@
 // A hand over the main microphone in the middle of a call, through the module operations.
 #include <gtest/gtest.h>
 
+#include "framework/route/device_route.h"
 #include "framework/settings/nv_store.h"
 #include "phone/test_phone_call.h"
 
@@ -26,9 +27,16 @@ enum class FaultSet { kTuned, kMissing, kEmpty };
 struct Talk : example_phone::Call {
     static constexpr double kSeconds = 4;
 
-    explicit Talk(const Route& its_route, FaultSet fault_set = FaultSet::kTuned)
+    explicit Talk(const Route& its_route, FaultSet fault_set = FaultSet::kTuned, int32_t scene = 0)
         : route(its_route), voice(speech(route.rate, kSeconds, 1, -26))
     {
+        if (scene != 0) {  // with sets of its own for the loudspeaker
+            g_resident_info.scene = scene;
+            route.normal_set = get_nvid_by_scene(route.normal_set, 0, scene);
+            route.fault_set = get_nvid_by_scene(route.fault_set, 0, scene);
+            replace(route.normal_set, example_phone::loudspeaker(route.rate));
+            replace(route.fault_set, example_phone::loudspeaker_with_faulty_microphone(route.rate));
+        }
         if (fault_set == FaultSet::kMissing) {
             remove(route.fault_set);
         } else if (fault_set == FaultSet::kEmpty) {
@@ -100,14 +108,17 @@ TEST(FaultyMicrophone, ACoveredOneNeverCostsTheCallItsEnhancement)
 // On its way back from the headset the loudspeaker starts with the set for one microphone, and then needs both.
 TEST(FaultyMicrophone, TheNormalSetComesBackWhateverTheCallBeganWith)
 {
-    Talk call(kRoutes[2]);
-    const double healthy_db = call.last_second_db(call.with_main_at(0));
-    call.with_main_at(-35);
-    EXPECT_TRUE(call.route_to(kDeviceHeadset) && call.route_to(kDeviceHandsfree));
-    EXPECT_EQ(call.up().nvid, kNvidHandsfreeMicError);
-    EXPECT_NEAR(call.last_second_db(call.with_main_at(0)), healthy_db, 5);
-    EXPECT_EQ(call.up().nvid, kNvidHandsfree);
-    EXPECT_FALSE(call.files.logged("err_bypass"));
+    for (const int32_t scene : {0, 1}) {
+        SCOPED_TRACE(scene);
+        Talk call(kRoutes[2], FaultSet::kTuned, scene);
+        const double healthy_db = call.last_second_db(call.with_main_at(0));
+        call.with_main_at(-35);
+        EXPECT_TRUE(call.route_to(kDeviceHeadset) && call.route_to(kDeviceHandsfree));
+        EXPECT_EQ(call.up().nvid, call.route.fault_set);
+        EXPECT_NEAR(call.last_second_db(call.with_main_at(0)), healthy_db, 5);
+        EXPECT_EQ(call.up().nvid, call.route.normal_set);
+        EXPECT_FALSE(call.files.logged("err_bypass"));
+    }
 }
 
 // The loudspeaker's verdict stands for the rest of the call, the handset's until the microphone is heard again.

@@ -400,8 +400,9 @@ int32_t hand_over(algo_handle_t& handle, bool reinit, int32_t nvid)
     };
     const bool init = reinit || needs_init(handle);
     int32_t ret = start(init);
-    if (ret != 0 && !init && nvid == get_nvid(handle, kEveryCause)) {
-        // The device's own set must come back, even if it needs more channels than a special one's Init prepared.
+    if (ret != 0 && !init && (nvid == get_nvid(handle, kEveryCause) || nvid == get_nvid(handle, ~kForScene))) {
+        // The device's own set, or the scene's, must come back, even if it needs more channels than the Init of a
+        // special one prepared.
         ret = start(true);
     }
     if (ret != 0) {
