@@ -161,7 +161,8 @@ bool crossover_makes_sense(const AudioCommonParam& param, int32_t rate_hz)
     }
     return param.xoverTypeMain <= kCrossoverLowPass && param.xoverTypeSecond <= kCrossoverLowPass &&
            param.xoverTypeMain != param.xoverTypeSecond &&
-           !outside(param.xoverFreq, kLowestCrossoverHz, rate_hz * kHighestCrossoverPercent / 100);
+           (param.stereoEnable == 0 ||
+            !outside(param.xoverFreq, kLowestCrossoverHz, rate_hz * kHighestCrossoverPercent / 100));
 }
 
 void set_second_speaker(AudioCommonState& state)

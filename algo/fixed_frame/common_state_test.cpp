@@ -173,8 +173,9 @@ TEST(Crossover, IsSilentAfterTheSoundWhereverItMayLie)
 {
     for (const auto& [rate_index, highest] : {std::pair{kRateIndex8k, 7840}, {kRateIndex32k, 15680}}) {
         TestFrames frames(rate_index);
-        const auto set = [&](uint8_t type, int hz) {
+        const auto set = [&](uint8_t type, int hz, uint8_t second_speaker = 1) {
             AudioCommonParam param = plain_param();
+            param.stereoEnable = second_speaker;
             param.xoverTypeMain = type;
             param.xoverFreq = static_cast<uint16_t>(hz);
             const AudioCommonPackedParam packed = pack_common_param(param);
@@ -183,6 +184,7 @@ TEST(Crossover, IsSilentAfterTheSoundWhereverItMayLie)
         for (const int hz : {0, 19, highest + 1, 65535}) {
             EXPECT_EQ(set(kCrossoverHighPass, hz), kCommonBadCrossover) << hz;
             EXPECT_EQ(set(kCrossoverNone, hz), kCommonOk) << "nobody reads it";
+            EXPECT_EQ(set(kCrossoverHighPass, hz, 0), kCommonOk) << "nor with one speaker";
         }
         for (const int hz : {20, highest}) {
             ASSERT_EQ(set(kCrossoverHighPass, hz), kCommonOk);
