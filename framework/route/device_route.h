@@ -29,8 +29,8 @@ TALKWELL_API int32_t update_nv_params(algo_handle_t* handle, bool reinit, bool f
 
 // For a set that the algorithms took, but under which they refuse frames. Only a special one has others that may take
 // its place; the next update chooses among them.
-TALKWELL_API bool has_special_nv_params(const algo_handle_t* handle);
-TALKWELL_API void give_up_nv_params(algo_handle_t* handle, int32_t reason);
+bool has_special_nv_params(const algo_handle_t* handle);
+void give_up_nv_params(algo_handle_t* handle, int32_t reason);
 
 TALKWELL_API int32_t get_nvid_by_scene(int32_t nvid, int32_t scene_cur, int32_t scene_new);
 TALKWELL_API bool voip_algo_is_device_supported(uint32_t device);
