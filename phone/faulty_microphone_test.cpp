@@ -22,7 +22,7 @@ constexpr Route kRoutes[] = {{kDeviceHandset, 16000, -12, kNvidHandset, kNvidHan
                              {kDeviceHandsfree, 16000, -1, kNvidHandsfree, kNvidHandsfreeMicError}};
 
 // What the phone has for a faulty microphone.
-enum class FaultSet { kTuned, kMissing, kEmpty };
+enum class FaultSet { kTuned, kMissing, kEmpty, kOtherFrames };
 
 struct Talk : example_phone::Call {
     static constexpr double kSeconds = 4;
@@ -41,6 +41,11 @@ struct Talk : example_phone::Call {
             remove(route.fault_set);
         } else if (fault_set == FaultSet::kEmpty) {
             replace(route.fault_set, VqeVoiceParams{});
+        } else if (fault_set == FaultSet::kOtherFrames) {
+            ParamBlob set = example_phone::loudspeaker_with_faulty_microphone(route.rate);
+            set.frameMs = 10;
+            set.uplinkFft = set.downlinkFft = 512;
+            replace(route.fault_set, set);
         }
         EXPECT_TRUE(dial(route.device, static_cast<uint32_t>(route.rate)));
     }
@@ -119,6 +124,21 @@ TEST(FaultyMicrophone, TheNormalSetComesBackWhateverTheCallBeganWith)
         EXPECT_EQ(call.up().nvid, call.route.normal_set);
         EXPECT_FALSE(call.files.logged("err_bypass"));
     }
+}
+
+// The change to such a set costs an Init, in which the algorithms forget the hand.
+TEST(FaultyMicrophone, AReplacementWithOtherFramesStaysWhileTheHandDoes)
+{
+    Talk call(kRoutes[2], FaultSet::kOtherFrames);
+    const double healthy_db = call.last_second_db(call.with_main_at(0));
+    call.with_main_at(-35);
+    for (int i = 0; i < 4; ++i) {
+        EXPECT_NEAR(call.last_second_db(call.with_main_at(-35)), healthy_db, 5);
+        EXPECT_EQ(call.up().nvid, call.route.fault_set);
+    }
+    EXPECT_EQ(call.up().mic_check.stat.blocked_switches[kMcHandsfree], 1u);
+    EXPECT_NEAR(call.last_second_db(call.with_main_at(0)), healthy_db, 5);
+    EXPECT_EQ(call.up().nvid, call.route.normal_set);
 }
 
 // The loudspeaker's verdict stands for the rest of the call, the handset's until the microphone is heard again.

@@ -345,7 +345,7 @@ ParamBlob loudspeaker(int32_t rate)
 }
 
 // The second microphone alone; both are still watched, so that the first can come back. Inputs and frames stay
-// the loudspeaker's: others would cost an Init, which forgets the hand, so that the sets change each second.
+// the loudspeaker's: others would cost an Init, and the canceller what it has learnt.
 ParamBlob loudspeaker_with_faulty_microphone(int32_t rate)
 {
     ParamBlob set = loudspeaker(rate);

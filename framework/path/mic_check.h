@@ -4,6 +4,7 @@
 // one system event at its end.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "talkwell/export.h"
@@ -37,12 +38,15 @@ struct mic_check_state_t {
     uint8_t main_mic_pos[kMcDevices];       // 0 to 3; 4 while unknown
     uint8_t mic_err_nv[kMcDevices];         // 1 while the set for a faulty microphone is selected
     uint8_t main_mic_disabled[kMcDevices];  // stays 1 until release
+    uint32_t unjudged_frames;               // after an Init: so long may a covered microphone pass for a free one
     mic_err_stat_t stat;
 };
 
 extern "C" {
 
 TALKWELL_API void mc_init(mic_check_state_t* state);
+// For an Init in mid-call, after which the algorithms have to find a covered microphone anew.
+void mc_await_judgement(mic_check_state_t* state, size_t frame_ms);
 // 1 when another parameter set has to be selected.
 TALKWELL_API int mc_check_mic_state(algo_handle_t* handle);
 TALKWELL_API int mc_try_get_mic_err_nvid(const algo_handle_t* handle, int nvid);

@@ -399,6 +399,9 @@ int32_t hand_over(algo_handle_t& handle, bool reinit, int32_t nvid)
         return refused != 0 ? refused : set_algorithm_params(handle);
     };
     const bool init = reinit || needs_init(handle);
+    if (init && !reinit) {
+        mc_await_judgement(&handle.mic_check, handle.algo_config.time_lap);
+    }
     int32_t ret = start(init);
     if (ret != 0 && !init && (nvid == get_nvid(handle, kEveryCause) || nvid == get_nvid(handle, ~kForScene))) {
         // The device's own set, or the scene's, must come back, even if it needs more channels than the Init of a
