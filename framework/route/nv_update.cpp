@@ -395,13 +395,13 @@ int32_t hand_over(algo_handle_t& handle, bool reinit, int32_t nvid)
         }
     }
     const auto start = [&](bool init) {
+        if (init && !reinit) {
+            mc_await_judgement(&handle.mic_check, handle.algo_config.time_lap);
+        }
         const int32_t refused = init ? init_algorithms(handle, nvid) : 0;
         return refused != 0 ? refused : set_algorithm_params(handle);
     };
     const bool init = reinit || needs_init(handle);
-    if (init && !reinit) {
-        mc_await_judgement(&handle.mic_check, handle.algo_config.time_lap);
-    }
     int32_t ret = start(init);
     if (ret != 0 && !init && (nvid == get_nvid(handle, kEveryCause) || nvid == get_nvid(handle, ~kForScene))) {
         // The device's own set, or the scene's, must come back, even if it needs more channels than the Init of a
@@ -462,8 +462,8 @@ int32_t update_nv_params_by_nvid(algo_handle_t& handle, int32_t wanted, bool rei
         LOG_ERROR(kTag, "state(%{public}d) is not CONFIGED when try to update nv parameters", handle.state);
         return -EINVAL;
     }
-    // An Init also forgets which microphones are covered. Were a refused set that cost one tried with every new
-    // verdict, a hand on the microphone would mean an Init each second.
+    // An Init loses what the canceller has learnt. Were a refused set that cost one tried with every new verdict, each
+    // hand on the microphone would bring the echo back for a while.
     const bool is_verdict = !reinit && !force;  // of the algorithms, on microphones or music
     if (handle.state == kStateConfigured ||
         (wanted != handle.wanted_nvid && !(is_verdict && handle.refusal_cost_init))) {
