@@ -22,7 +22,7 @@ constexpr Route kRoutes[] = {{kDeviceHandset, 16000, -12, kNvidHandset, kNvidHan
                              {kDeviceHandsfree, 16000, -1, kNvidHandsfree, kNvidHandsfreeMicError}};
 
 // What the phone has for a faulty microphone.
-enum class FaultSet { kTuned, kMissing, kEmpty, kOtherFrames };
+enum class FaultSet { kTuned, kMissing, kEmpty, kOtherFrames, kMoreMicrophones };
 
 struct Talk : example_phone::Call {
     static constexpr double kSeconds = 4;
@@ -46,6 +46,14 @@ struct Talk : example_phone::Call {
             set.frameMs = 10;
             set.uplinkFft = set.downlinkFft = 512;
             replace(route.fault_set, set);
+        } else if (fault_set == FaultSet::kMoreMicrophones) {
+            ParamBlob normal = example_phone::loudspeaker_with_faulty_microphone(route.rate);
+            normal.micMap = 0x10;
+            replace(route.normal_set, normal);
+            ParamBlob both = example_phone::loudspeaker(route.rate);
+            both.micMapOn = 1;
+            both.micMap = 0x01;
+            replace(route.fault_set, both);
         }
         EXPECT_TRUE(dial(route.device, static_cast<uint32_t>(route.rate)));
     }
@@ -139,6 +147,19 @@ TEST(FaultyMicrophone, AReplacementWithOtherFramesStaysWhileTheHandDoes)
     EXPECT_EQ(call.up().mic_check.stat.blocked_switches[kMcHandsfree], 1u);
     EXPECT_NEAR(call.last_second_db(call.with_main_at(0)), healthy_db, 5);
     EXPECT_EQ(call.up().nvid, call.route.normal_set);
+}
+
+// The normal set listens to the main microphone alone, its replacement to both.
+TEST(FaultyMicrophone, AReplacementMayNeedMoreMicrophones)
+{
+    Talk call(kRoutes[2], FaultSet::kMoreMicrophones);
+    const double healthy_db = call.last_second_db(call.with_main_at(0));
+    for (int hand = 0; hand < 2; ++hand) {
+        EXPECT_NEAR(call.last_second_db(call.with_main_at(-35)), healthy_db, 8);
+        EXPECT_EQ(call.up().nvid, call.route.fault_set);
+        EXPECT_NEAR(call.last_second_db(call.with_main_at(0)), healthy_db, 5);
+        EXPECT_EQ(call.up().nvid, call.route.normal_set);
+    }
 }
 
 // The loudspeaker's verdict stands for the rest of the call, the handset's until the microphone is heard again.

@@ -122,6 +122,24 @@ TEST_F(FramePath, ASpecialSetWhoseFramesAreRefusedGivesWay)
     }
 }
 
+// The set for a covered microphone costs an Init, in which the algorithms forget the hand. Back from another device,
+// they have been initialised anyway.
+TEST_F(FramePath, AChangeOfDeviceEndsTheWaitForANewVerdictOnTheMicrophones)
+{
+    NvValues misc = misc_values({kDeviceHandsfree, kDeviceHeadset});
+    misc[3] = 1;  // microphone check on
+    start({{0, misc}, {2, {}}, {4, layout(1, 1, 10, 16)}, {12, layout(2, 1, 16, 16)}}, 16000);
+    fake.on_apply = [](VqeFrameStats& stats) { stats.micBlocked = 1 << 2; };
+    talk(16000);
+    fake.on_apply = [](VqeFrameStats& stats) { stats.micBlocked = 0; };
+    talk(16000);
+    EXPECT_EQ(handle().nvid, 12);
+    tx.set_device(uplink, 0, kDeviceHeadset);
+    tx.set_device(uplink, 0, kDeviceHandsfree);
+    talk(16000);
+    EXPECT_EQ(handle().nvid, 4);
+}
+
 TEST_F(FramePath, AStreamMayGetShorterWhileTheAdaptorWorks)
 {
     const NvValues misc = misc_values({kDeviceHandsfree});

@@ -86,6 +86,7 @@ int32_t voip_algo_set_device(void* vhandle, uint32_t, uint32_t out_device)
         return 0;
     }
     LOG_DEBUG(kTag, "device: 0x%{public}x, device_mask: 0x%{public}x", handle->device, handle->device_mask);
+    handle->mic_check.unjudged_frames = 0;  // what was awaited belongs to the old device
     update_nv_params(handle, true, true);
     return 0;
 }

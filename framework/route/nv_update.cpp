@@ -401,12 +401,9 @@ int32_t hand_over(algo_handle_t& handle, bool reinit, int32_t nvid)
         const int32_t refused = init ? init_algorithms(handle, nvid) : 0;
         return refused != 0 ? refused : set_algorithm_params(handle);
     };
-    const bool init = reinit || needs_init(handle);
-    int32_t ret = start(init);
-    if (ret != 0 && !init && (nvid == get_nvid(handle, kEveryCause) || nvid == get_nvid(handle, ~kForScene))) {
-        // The device's own set, or the scene's, must come back, even if it needs more channels than the Init of a
-        // special one prepared.
-        ret = start(true);
+    int32_t ret = start(reinit || needs_init(handle));
+    if (ret != 0 && nvid != handle.init_nvid) {
+        ret = start(true);  // it may only need more channels than the last Init prepared, for another set
     }
     if (ret != 0) {
         handle.nvid = kNoSet;
