@@ -80,7 +80,7 @@ struct AudioCommonParam {
     uint8_t xoverTypeMain;  // AudioCommonCrossoverType; the two may be equal only when both are none
     uint8_t xoverTypeSecond;
     int8_t secondGainIdx;    // dB, -20 ... 20
-    uint16_t xoverFreq;      // Hz, at least 20, at most 0.49 of the speakers' rate; unread with one speaker
+    uint16_t xoverFreq;      // Hz; below 20 counts as 20, above 0.49 of the speakers' rate as that
     uint8_t hfnrSwapEnable;  // uplink: the first two microphones change places for HFNR
     int8_t channelDelay;     // samples, -32 ... 32; below 0 the main speaker is delayed
     uint8_t stereoAttenEnable;

@@ -5,7 +5,6 @@
 
 #include "algo/common/fixed/fixcore.h"
 #include "algo/common/fixed/fixed.h"
-#include "algo/common/rules.h"
 #include "algo/fixed_frame/idioms.h"
 
 using namespace fix;
@@ -154,15 +153,10 @@ void set_comfort_noise(AudioCommonCnState& cn, const AudioCommonParam& param, in
         rate_index == kRateIndex8k ? int16_t{0} : cn.bandGainQ10[kCommonCnCrossovers - 1];
 }
 
-bool crossover_makes_sense(const AudioCommonParam& param, int32_t rate_hz)
+bool crossover_makes_sense(const AudioCommonParam& param)
 {
-    if (param.xoverTypeMain == kCrossoverNone && param.xoverTypeSecond == kCrossoverNone) {
-        return true;
-    }
     return param.xoverTypeMain <= kCrossoverLowPass && param.xoverTypeSecond <= kCrossoverLowPass &&
-           param.xoverTypeMain != param.xoverTypeSecond &&
-           (param.stereoEnable == 0 ||
-            !outside(param.xoverFreq, kLowestCrossoverHz, rate_hz * kHighestCrossoverPercent / 100));
+           (param.xoverTypeMain == kCrossoverNone || param.xoverTypeMain != param.xoverTypeSecond);
 }
 
 void set_second_speaker(AudioCommonState& state)
@@ -170,8 +164,10 @@ void set_second_speaker(AudioCommonState& state)
     const AudioCommonParam& param = state.param;
     state.secondGainQ10 = G_AUDIO_COMMON_GAINTAB[static_cast<size_t>(kGainTabZeroDb + param.secondGainIdx)];
     const bool main_is_low = param.xoverTypeMain == kCrossoverLowPass || param.xoverTypeSecond == kCrossoverHighPass;
-    AudioCommonCrossOverFilterCoefs(speaker_rate_hz(state), param.xoverFreq,
-                                    main_is_low ? state.xoverB1 : state.xoverB2,
+    const int32_t rate_hz = speaker_rate_hz(state);
+    const int32_t corner_hz =
+        std::clamp<int32_t>(param.xoverFreq, kLowestCrossoverHz, rate_hz * kHighestCrossoverPercent / 100);
+    AudioCommonCrossOverFilterCoefs(rate_hz, corner_hz, main_is_low ? state.xoverB1 : state.xoverB2,
                                     main_is_low ? state.xoverB2 : state.xoverB1, state.xoverA, 20);
 }
 
@@ -220,7 +216,7 @@ int32_t AudioCommonSetParam(AudioCommonState* state, const AudioCommonPackedPara
     set_tone_detector(state->tone, param.toneCfg);
     choose_high_passes(*state, param.hpfUpSel, param.hpfDnSel);
     set_comfort_noise(state->cn, param, state->rateIndex);
-    if (!crossover_makes_sense(param, speaker_rate_hz(*state))) {
+    if (!crossover_makes_sense(param)) {
         return kCommonBadCrossover;
     }
     set_second_speaker(*state);

@@ -168,26 +168,17 @@ TEST_F(CommonState, EachSpeakerGetsTheCrossoverThatItAsksFor)
     EXPECT_EQ(set(), kCommonBadCrossover);
 }
 
-// Play noise through both filters at the ends of the range, and then silence.
-TEST(Crossover, IsSilentAfterTheSoundWhereverItMayLie)
+// A burst of noise through both filters, and then silence.
+TEST(Crossover, IsSilentAfterTheSoundWhereverItLies)
 {
     for (const auto& [rate_index, highest] : {std::pair{kRateIndex8k, 7840}, {kRateIndex32k, 15680}}) {
-        TestFrames frames(rate_index);
-        const auto set = [&](uint8_t type, int hz, uint8_t second_speaker = 1) {
+        for (const int hz : {0, 3, 20, highest, highest + 150, 65535}) {
+            TestFrames frames(rate_index);
             AudioCommonParam param = plain_param();
-            param.stereoEnable = second_speaker;
-            param.xoverTypeMain = type;
+            param.xoverTypeMain = kCrossoverHighPass;
             param.xoverFreq = static_cast<uint16_t>(hz);
             const AudioCommonPackedParam packed = pack_common_param(param);
-            return AudioCommonSetParam(frames.common(), &packed);
-        };
-        for (const int hz : {0, 19, highest + 1, 65535}) {
-            EXPECT_EQ(set(kCrossoverHighPass, hz), kCommonBadCrossover) << hz;
-            EXPECT_EQ(set(kCrossoverNone, hz), kCommonOk) << "nobody reads it";
-            EXPECT_EQ(set(kCrossoverHighPass, hz, 0), kCommonOk) << "nor with one speaker";
-        }
-        for (const int hz : {20, highest}) {
-            ASSERT_EQ(set(kCrossoverHighPass, hz), kCommonOk);
+            ASSERT_EQ(AudioCommonSetParam(frames.common(), &packed), kCommonOk) << hz;
             const AudioCommonState& common = *frames.common();
             for (const int32_t* const numerator : {common.xoverB1, common.xoverB2}) {
                 Samples samples = signals::to_int16(signals::noise(16000, 3, 1, -10));

@@ -40,19 +40,16 @@ BellParams bell_params(const AudioVoiceBiquadTable& table, int k)
     return params;
 }
 
-// False for a bell that would ring for ever.
+// False for a bell that would ring for ever: the section then changes nothing. So does one without a centre or a
+// width, with which tables are filled up.
 bool design_bell(AudioBiquadState& section, const BellParams& params)
 {
     AudioBiquadSetparam(&section, params.data());
-    if (biquad_is_stable(section)) {
-        return true;
-    }
-    // Without a centre, a gain or a width there is nothing to filter. Tables are filled up with such bells.
-    const bool flat = std::ranges::count(params, 0) > 0;
-    if (flat) {
+    const bool runs = biquad_is_stable(section);
+    if (!runs) {
         AudioBiquadInit(&section, section.rate, section.type);
     }
-    return flat;
+    return runs;
 }
 
 bool is_skipped(const AudioVoiceBiquadTable::Bell& bell, int32_t rate)
@@ -63,13 +60,16 @@ bool is_skipped(const AudioVoiceBiquadTable::Bell& bell, int32_t rate)
 bool bell_is_usable(const AudioVoiceBiquadTable& table, int k, int32_t rate)
 {
     const BellParams params = bell_params(table, k);
-    if (params == BellParams{} || std::abs(table.bells[k].gainDb) > kLargestBellGainDb ||
-        (table.useFine == 1 && std::abs(table.fine[k].gainTenthDb) > 10 * kLargestBellGainDb)) {
+    if (params == BellParams{} || std::abs(table.bells[k].gainDb) > kLargestBellGainDb) {
         return false;
+    }
+    if (table.useFine != 1 || std::abs(table.fine[k].gainTenthDb) <= 10 * kLargestBellGainDb ||
+        is_skipped(table.bells[k], rate)) {
+        return true;
     }
     AudioBiquadState trial;
     AudioBiquadInit(&trial, rate, 0);
-    return is_skipped(table.bells[k], rate) || design_bell(trial, params);
+    return !design_bell(trial, params);  // a gain that nobody hears does no harm
 }
 
 bool bells_are_usable(const AudioVoiceBiquadTable& table, int32_t rate)

@@ -18,8 +18,8 @@ struct AudioVoiceFirTable {
     int8_t gainHalfDb[kVoiceTableBytes];  // for each bin of 31.25 Hz, -100 ... 60
 };
 
-// The start of a stored table; the rest of its 512 bytes is never read. A bell that would ring for ever is refused;
-// biquad_is_stable tells which do. One whose centre, gain or quality is 0 changes nothing.
+// The start of a stored table; the rest of its 512 bytes is never read. A bell that would ring for ever is passed over;
+// biquad_is_stable tells which do. So is one whose centre, gain or quality is 0.
 struct [[gnu::packed]] AudioVoiceBiquadTable {
     struct [[gnu::packed]] Bell {
         uint16_t centreHz;  // from half the rate on the bell is skipped, until the next reset
@@ -27,7 +27,7 @@ struct [[gnu::packed]] AudioVoiceBiquadTable {
         uint8_t quality;
     };
     struct [[gnu::packed]] FineBell {
-        int16_t gainTenthDb;  // -400 ... 400
+        int16_t gainTenthDb;  // -400 ... 400 of a bell that runs
         uint16_t qualityTenths;
     };
     int16_t count;  // 0 ... 12

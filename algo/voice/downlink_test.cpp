@@ -246,9 +246,12 @@ TEST(VoiceCompensation, RefusesTablesOutOfRange)
         {[](Tables& t) { t.iirSpeaker.count = -1; }, kVoiceBadCompensation},
         {[](Tables& t) { t.iirReceiver.count = 2; }, kVoiceBadCompensation},
         {[](Tables& t) { t.iirSpeaker.bells[1].gainDb = -41; }, kVoiceBadCompensation},
-        {[](Tables& t) { t.iirSpeaker.fine[0].gainTenthDb = 401; }, kVoiceBadCompensation},
-        {[](Tables& t) { t.iirReceiver.bells[0].centreHz = 19; }, kVoiceBadCompensation},
-        {[](Tables& t) { t.iirSpeaker.bells[1].centreHz = 7700; }, kVoiceBadCompensation},
+        {[](Tables& t) { t.iirSpeaker.fine[1].gainTenthDb = 401; }, kVoiceBadCompensation},
+        {[](Tables& t) { t.iirSpeaker.fine[0].gainTenthDb = 401; }, kVoiceOk},  // of a bell above half the rate
+        {[](Tables& t) {
+             t.iirSpeaker.bells[1].centreHz = 7950, t.iirSpeaker.fine[1] = {-401, 40};
+         },
+         kVoiceOk},
         {[](Tables& t) { t.firReceiver.gainHalfDb[0] = -100, t.firReceiver.gainHalfDb[9] = 60; }, kVoiceOk},
     };
     TestChain chain(compensating(ready_voice_params(0, kVoiceDnEq)));
@@ -262,19 +265,23 @@ TEST(VoiceCompensation, RefusesTablesOutOfRange)
     EXPECT_EQ(set_voice_compensation(*chain.state, {}, nullptr), kVoiceNullScratch);
 }
 
-TEST(VoiceCompensation, ABellWithoutGainWidthOrCentreChangesNothing)
+TEST(VoiceCompensation, PassesOverABellThatWouldRingAndUsesTheOthers)
 {
-    for (const AudioVoiceBiquadTable::Bell& flat : {AudioVoiceBiquadTable::Bell{19, 0, 1}, {1000, 6, 0}, {0, 6, 1}}) {
+    using Bell = AudioVoiceBiquadTable::Bell;
+    for (const Bell& unusable : {Bell{19, 6, 1}, {7700, 6, 1}, {7950, -6, 4}, {19, 0, 1}, {1000, 6, 0}, {0, 6, 1}}) {
         TestChain chain(compensating(ready_voice_params(0, kVoiceDnEq)));
         AudioVoiceCompensation tables{};
         tables.iirReceiver.count = 1;
         tables.iirReceiver.bells[0] = {1000, 6, 4};
         ASSERT_EQ(set_voice_compensation(*chain.state, tables, &chain.scratch), kVoiceOk);
         EXPECT_NEAR(gain_db(chain, 1000), 6, 0.2);
-        tables.iirReceiver.bells[0] = flat;  // takes over what rings in the section
+        tables.iirReceiver.bells[0] = unusable;  // takes over what rings in the section
+        tables.iirReceiver.bells[1] = {3000, 6, 4};
+        tables.iirReceiver.count = 2;
         ASSERT_EQ(set_voice_compensation(*chain.state, tables, &chain.scratch), kVoiceOk);
-        EXPECT_LT(signals::level_db(chain.receive(signals::silence(16000, 1)), 8000), -90);
-        EXPECT_NEAR(gain_db(chain, 1000), 0, 0.2);
+        EXPECT_LT(signals::level_db(chain.receive(signals::silence(16000, 1)), 8000), -90) << unusable.centreHz;
+        EXPECT_NEAR(gain_db(chain, 1000), 0, 0.4);
+        EXPECT_NEAR(gain_db(chain, 3000), 6, 0.2);
     }
 }
 

@@ -207,6 +207,8 @@ TEST(VqeSetParam, KeepsToTheChannelsThatInitPrepared)
     constexpr int32_t refusal = kVqeNoiseReducerWantsMoreMics;
     EXPECT_EQ(down.set_down(two), refusal) << "the far end has one channel";
     EXPECT_EQ(down.init_down(two), refusal);
+    two.fields.downlinkEnable[0] &= ~kDownWienerNr;
+    EXPECT_EQ(down.init_down(two.set(&ParamBlob::stereo, 1)), 0) << "the second speaker has no reducer";
     EXPECT_EQ(down.set_up(plain_blob()), kVqeNullInstance);
 }
 

@@ -121,7 +121,8 @@ int32_t check_downlink_header(const ParamBlob& blob, int channel)
     if (blob.uplinkRate != blob.downlinkRate) {
         return kVqeDownBadFftOrOtherRate;
     }
-    if ((blob.downlinkEnable[channel] & kDownWienerNr) != 0 && blob.downlinkWienerNr.micsUsed > 1) {
+    // The second channel takes the first one's spectra, whatever its own bit says.
+    if ((blob.downlinkEnable[0] & kDownWienerNr) != 0 && blob.downlinkWienerNr.micsUsed > 1) {
         return kVqeNoiseReducerWantsMoreMics;
     }
     if ((blob.downlinkEnable[channel] & kDownMusicDetection) != 0) {

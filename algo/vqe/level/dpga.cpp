@@ -10,33 +10,12 @@
 namespace {
 
 constexpr float kFullScale = 32768.0f;
-constexpr int kMostOpeningFrames = 400;  // 4 s of short ones, 6.4 s of long ones
-constexpr float kOpenGain = 0.7f;        // of the wanted one: 3 dB are hardly missed
+// After Init the gain is 0. With less, the talker would be muted for longer than 400 frames, or for good.
+constexpr float kLeastReleaseShare = 100 / kFullScale;
 
 float share_of(uint16_t q15)
 {
     return std::min(q15 / kFullScale, 1.0f);
-}
-
-// The share of the way that a rising gain goes in the next frame of its release.
-float next_release_share(const VqeDpgaState& state, int32_t& release_frames)
-{
-    const float share = state.rampBase + static_cast<float>(release_frames + 1) * state.rampStep;
-    if (release_frames + 1 < 2 * state.rampFrames) {
-        ++release_frames;
-    }
-    return share;
-}
-
-// After Init the gain is 0, and the talker is muted until it has risen.
-bool opens_in_time(const VqeDpgaState& state)
-{
-    float gain = 0.0f;  // of the wanted one
-    int32_t release_frames = 0;
-    for (int frame = 0; frame < kMostOpeningFrames && gain < kOpenGain; ++frame) {
-        gain += next_release_share(state, release_frames) * (1.0f - gain);
-    }
-    return gain >= kOpenGain;
 }
 
 // Follows the channel's samples and finds the gain that it wants at the frame's end.
@@ -58,7 +37,11 @@ void follow(const VqeDpgaState& state, const int16_t* samples, VqeDpgaChannel& c
     if (wanted < channel.gain) {
         channel.releaseFrames = 0;
     } else {
-        share = next_release_share(state, channel.releaseFrames);
+        share = std::max(state.rampBase + static_cast<float>(channel.releaseFrames + 1) * state.rampStep,
+                         kLeastReleaseShare);
+        if (channel.releaseFrames + 1 < 2 * state.rampFrames) {
+            ++channel.releaseFrames;
+        }
     }
     const float smoothed = share * wanted + (1.0f - share) * channel.gain;
     const auto top = static_cast<float>(peak);
@@ -122,26 +105,21 @@ int32_t AudioDpgaSetParams(VqeDpgaState* state, const VqeDpgaParams* params)
     if (params->ceilingDb > 0) {
         return kVqeDpgaBadCeiling;
     }
-    VqeDpgaState changed = *state;
-    changed.params = *params;
-    changed.ceilingDb = params->ceilingDb;
-    changed.rampFrames = params->rampFrames;
-    changed.rampStart = share_of(params->rampStartQ15);
-    changed.rampEnd = share_of(params->rampEndQ15);
-    changed.attack = share_of(params->attackQ15);
-    changed.gainDb = params->gainDb;
-    changed.ceiling = static_cast<float>(std::pow(10.0, params->ceilingDb / 20.0) * kFullScale);
-    changed.gain = static_cast<float>(std::pow(10.0, params->gainDb / 20.0));
-    changed.rampStep = (changed.rampEnd - changed.rampStart) / static_cast<float>(2 * params->rampFrames);
-    changed.rampBase = changed.rampStart;
-    if (!opens_in_time(changed)) {
-        return kVqeDpgaBadRamp;
-    }
+    state->params = *params;
+    state->ceilingDb = params->ceilingDb;
+    state->rampFrames = params->rampFrames;
+    state->rampStart = share_of(params->rampStartQ15);
+    state->rampEnd = share_of(params->rampEndQ15);
+    state->attack = share_of(params->attackQ15);
+    state->gainDb = params->gainDb;
+    state->ceiling = static_cast<float>(std::pow(10.0, params->ceilingDb / 20.0) * kFullScale);
+    state->gain = static_cast<float>(std::pow(10.0, params->gainDb / 20.0));
+    state->rampStep = (state->rampEnd - state->rampStart) / static_cast<float>(2 * params->rampFrames);
+    state->rampBase = state->rampStart;
     // A release that is under way must not go on beyond the end of a shorter ramp.
-    for (VqeDpgaChannel& channel : changed.channels) {
+    for (VqeDpgaChannel& channel : state->channels) {
         channel.releaseFrames = std::min(channel.releaseFrames, 2 * params->rampFrames - 1);
     }
-    *state = changed;
     return 0;
 }
 

@@ -12,7 +12,7 @@ struct __attribute__((packed)) VqeDpgaParams {
     uint8_t rampFrames;  // from 1; the release coefficient ramps over twice as many
     // The share of the way that a gain goes in a frame. Above 32768 counts as 32768.
     uint16_t rampStartQ15;  // of a rising gain, at first
-    uint16_t rampEndQ15;    // and at last; together they must bring it from 0 to -3 dB in 400 frames
+    uint16_t rampEndQ15;    // and at last; it never goes less than 100
     uint16_t attackQ15;     // of a falling one
     uint8_t gainDb;         // up to 29
 };
@@ -28,7 +28,7 @@ enum VqeDpgaCode : int32_t {
     kVqeDpgaNullSize = -9,
     // A field out of its range
     kVqeDpgaBadGain = -6,
-    kVqeDpgaBadRamp = -7,  // without frames, or too slow
+    kVqeDpgaBadRamp = -7,
     kVqeDpgaBadCeiling = -8,
 };
 

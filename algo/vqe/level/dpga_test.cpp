@@ -70,19 +70,27 @@ TEST(Dpga, AShareAboveOneCountsAsOne)
     EXPECT_EQ(kept.rampStartQ15, 65535);
 }
 
-TEST(Dpga, RefusesARampThatLeavesTheTalkerMuted)
+TEST(Dpga, NoRampLeavesTheTalkerMuted)
 {
     const struct {
         uint8_t frames;
         uint16_t start, end;
-        int result;
-    } cases[] = {
-        {1, 0, 0, kVqeDpgaBadRamp}, {255, 1, 1, kVqeDpgaBadRamp}, {1, 32768, 0, kVqeDpgaBadRamp},  // stops half open
-        {255, 0, 32768, 0},         {255, 32768, 0, 0},           {1, 150, 150, 0}};               // 2 to 4 s
-    for (const auto& test : cases) {
-        VqeDpgaState state = ready();
-        const VqeDpgaParams params = {0, test.frames, test.start, test.end, 32768, 6};
-        EXPECT_EQ(AudioDpgaSetParams(&state, &params), test.result) << test.start << " to " << test.end;
+    } ramps[] = {{1, 0, 0}, {255, 1, 1}, {1, 32768, 0}, {8, 3277, 0}, {255, 0, 32768}, {1, 150, 150}};
+    for (const auto& ramp : ramps) {
+        VqeDpgaState state;
+        ASSERT_EQ(AudioDpgaInit(&state, 16000, kFrame), 0);
+        const VqeDpgaParams params = {0, ramp.frames, ramp.start, ramp.end, 32768, 6};
+        ASSERT_EQ(AudioDpgaSetParams(&state, &params), 0);
+        // At the start of a call, and after a shout.
+        for (const int16_t before : {0, 32767}) {
+            std::vector<int16_t> frame;
+            for (int i = 0; i <= 400; ++i) {
+                frame.assign(kFrame, i == 0 ? before : int16_t{1000});
+                int16_t* channels[] = {frame.data()};
+                ASSERT_EQ(AudioDpgaApply(&state, channels, 1, 0, 0), 0);
+            }
+            EXPECT_GT(frame.back(), 1995 * 0.7) << ramp.start << " to " << ramp.end << " after " << before;
+        }
     }
 }
 

@@ -36,12 +36,15 @@ constexpr bool is_level(int16_t db_q4)
 }
 
 // Where the lowest point lies above the last knee in one of its two levels alone, noise
-// would leave the louder the softer it is.
-bool last_segment_falls(const VqeDrcParams& params)
+// would leave the louder the softer it is. Below that knee its own gain goes on instead.
+void straighten_falling_end(VqeDrcParams& params)
 {
     const int32_t output = params.outputLevels[5] - params.lowestOutput;
     const int32_t input = params.inputKnees[5] - params.lowestInput;
-    return input == 0 ? output < 0 : output * input < 0;
+    if (input == 0 ? output < 0 : output * input < 0) {
+        params.lowestInput = params.inputKnees[5];
+        params.lowestOutput = params.outputLevels[5];
+    }
 }
 
 // The curve's slopes from one point to the next, Q15. Two points at the same
@@ -203,8 +206,7 @@ int32_t AudioVqeVoiceDrcSetParamsLevelDbCheck(const VqeDrcParams* params)
 
 int32_t AudioVqeVoiceDrcSetParamsLevelReverseCheck(const VqeDrcParams* params)
 {
-    const bool fits = is_level(params->lowestInput) && is_level(params->lowestOutput) && !last_segment_falls(*params);
-    return fits ? 0 : kVqeDrcBadLowestPoint;
+    return is_level(params->lowestInput) && is_level(params->lowestOutput) ? 0 : kVqeDrcBadLowestPoint;
 }
 
 int32_t AudioVqeVoiceDrcSetParamsCheck(const VqeDrcParams* params)
@@ -250,6 +252,7 @@ int32_t AudioVqeDrcSetParams(VqeDrcState* state, const VqeDrcParams* params)
             return error;
         }
         channel->params = *params;
+        straighten_falling_end(channel->params);
     }
     return 0;
 }

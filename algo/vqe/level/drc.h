@@ -19,7 +19,7 @@ struct VqeDrcParams {
     uint8_t reserved5[3];
     int16_t inputKnees[6];  // all points: dB * 16, -1440 .. 0, falling
     int16_t outputLevels[6];
-    // Gives the line below the last knee its slope, which may not fall as the level rises.
+    // Gives the line below the last knee its slope. One that would fall as the level rises keeps the knee's gain.
     int16_t lowestInput;
     int16_t lowestOutput;
     uint8_t reserved36[20];

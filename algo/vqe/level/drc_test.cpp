@@ -148,20 +148,23 @@ TEST(Drc, LetsNothingBelowTheLastKneeLeaveAboveIt)
     const struct {
         const char* lowest_point;
         int16_t input, output;
-        int32_t result;
-    } cases[] = {{"below the knee", -960, -1200, 0},
-                 {"level with it", -960, -800, 0},
-                 {"left at 0, on the same line", 0, 0, 0},
-                 {"a step down", -800, -960, 0},
-                 {"above in its input", -799, -960, kVqeDrcBadLowestPoint},
-                 {"above in its output", -960, -799, kVqeDrcBadLowestPoint},
-                 {"a step up", -800, -799, kVqeDrcBadLowestPoint}};
+        bool falls;  // the line from there to the knee
+    } cases[] = {{"below the knee", -960, -1200, false},
+                 {"level with it", -960, -800, false},
+                 {"left at 0, on the same line", 0, 0, false},
+                 {"a step down", -800, -960, false},
+                 {"above in its input", -799, -960, true},
+                 {"above in its output", -960, -799, true},
+                 {"a step up", -800, -799, true}};
     for (const auto& test : cases) {
-        Drc drc(one_to_one());
-        drc.params.lowestInput = test.input;
-        drc.params.lowestOutput = test.output;
-        EXPECT_EQ(AudioVqeDrcSetParams(drc.state(), &drc.params), test.result) << test.lowest_point;
-        EXPECT_LE(drc.settle(4), kKnee) << test.lowest_point;
+        VqeDrcParams params = one_to_one();
+        params.lowestInput = test.input;
+        params.lowestOutput = test.output;
+        const int noise = Drc(params).settle(33);
+        EXPECT_LE(noise, kKnee) << test.lowest_point;
+        if (test.falls) {
+            EXPECT_NEAR(noise, 33, 1) << test.lowest_point << ": the knee's gain goes on";
+        }
     }
 }
 
