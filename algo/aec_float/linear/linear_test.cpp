@@ -52,6 +52,22 @@ TEST_F(FloatAecLinear, KalmanStepsShrinkAsItGrowsSure)
     }
 }
 
+TEST_F(FloatAecLinear, KalmanUpdatesLearnWhatItsStepsDo)
+{
+    TestCanceller other({});
+    AecKalmanRecord& updated = other.state.klmRecords[0][0];
+    const Spectrum sound = flat(0, 1);
+    updated.partCount = 1;
+    updated.partSpec[0] = sound.data();
+    PerBinWithTop power;
+    for (updated.frameCount = 1; updated.frameCount <= 3; ++updated.frameCount) {
+        step_kalman(sound, sound);
+        AudioVqeAecFilterUpdateKlm(&updated, error.data(), power.data(), kNoFlags);
+        EXPECT_TRUE(std::equal(kalman.coef, kalman.coef + kalman.coefStride, updated.coef));
+        EXPECT_TRUE(std::equal(kalman.cov, kalman.cov + kalman.covStride, updated.cov));
+    }
+}
+
 TEST_F(FloatAecLinear, KalmanFloorsChangeAtTheSplit)
 {
     kalman.covFloorLo = 0.25f;
