@@ -367,8 +367,8 @@ ParamBlob loudspeaker_raw(int32_t rate)
 // to 0: with 2 the right one isn't listened to, and the echo falls by 6 dB instead of 25. With a
 // single channel, though, 0 leaves 5 dB more echo, and 7 to 22 dB more for some seconds after a
 // mute or a turn of the volume; 2 costs the near talker 2 dB of clarity in double talk.
-// The neural residual-echo suppressor is off: without trained weights it changes nothing, takes
-// time, and gets the set refused when its file is missing.
+// The neural residual-echo suppressor is off: without trained weights it changes nothing and takes
+// time.
 ParamBlob car_kit(int32_t rate)
 {
     ParamBlob set = call(rate, 16);

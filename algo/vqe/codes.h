@@ -24,7 +24,6 @@ enum VqeCode : int32_t {
     kVqeUnknownMusicMode = -882,
 
     // The way to the fixed-point chain
-    kVqeFixedPathTooManyMics = -36,
     kVqeConvertersDamaged = -110,
 
     // The uplink's part of a blob's header

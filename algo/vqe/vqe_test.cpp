@@ -8,6 +8,7 @@
 #include <functional>
 #include <numbers>
 
+#include "algo/nr_float/neural/test_weights.h"
 #include "algo/voice/test_chain.h"
 #include "algo/vqe/call_fixture.h"
 #include "algo/vqe/chain/chain.h"
@@ -95,7 +96,9 @@ TEST(VqeInit, RefusesWhatABlobMayNotSay)
         {"short FFT for long frames", [](Blob& b) { b.set(&ParamBlob::uplinkFft, 512); }, kVqeFrameAndFftDiffer},
         {"frames longer than the buffers",
          [](Blob& b) { b.set(&ParamBlob::frameMs, 20).set(&ParamBlob::uplinkFft, 4096); }, kVqeFrameAndFftDiffer},
-        {"car mode with one microphone", [](Blob& b) { b.set(&ParamBlob::carMode, 1); }, kVqeLayoutUnfitForCar},
+        {"the car's canceller with one microphone",
+         [](Blob& b) { b.set(&ParamBlob::carMode, 1).set(&ParamBlob::uplinkEnable, kUpEchoCanceller); },
+         kVqeLayoutUnfitForCar},
         {"echo canceller without a reference",
          [](Blob& b) { b.set(&ParamBlob::uplinkEnable, kUpEchoCanceller).set(&ParamBlob::refsUsed, 0); },
          kVqeAecWithoutReference},
@@ -193,9 +196,10 @@ TEST(VqeSetParam, KeepsToTheChannelsThatInitPrepared)
 
     // The car's canceller takes long frames only, and no more than four inputs.
     for (const auto& [frame_ms, inputs, result] : {std::tuple{16, 4, 0}, {16, 5, -35}, {10, 4, -35}}) {
-        const Blob blob = plain_blob(16000, frame_ms).set(&ParamBlob::micInputs, static_cast<uint8_t>(inputs));
-        ASSERT_EQ(up.init_up(blob), 0);
-        EXPECT_EQ(up.set_up(Blob(blob).set(&ParamBlob::carMode, 1)), result) << frame_ms << " ms, " << inputs;
+        Blob blob = plain_blob(16000, frame_ms).set(&ParamBlob::micInputs, static_cast<uint8_t>(inputs));
+        ASSERT_EQ(up.init_up(blob.set(&ParamBlob::carMode, 1)), 0);
+        blob.set(&ParamBlob::uplinkEnable, kUpEchoCanceller).set(&ParamBlob::aec, shaping_blob().fields.aec);
+        EXPECT_EQ(up.set_up(blob), result) << frame_ms << " ms, " << inputs;
     }
 
     Direction down = Direction::downlink();
@@ -441,6 +445,31 @@ TEST(VqeCarMode, RewritesTwoMicrophonesAndSparesThemWithoutASecondReference)
     }
 }
 
+// In the car it works on long frames only; elsewhere on short ones, too.
+TEST(VqeCarMode, TheNeuralReducerRestsOnShortFrames)
+{
+    const std::vector<float> weights = float_test::random_noise_reduction_weights();
+    const signals::Signal talker = signals::speech(16000, 1, 1, -20);
+    const auto sent_with = [&](int32_t frame_ms, uint8_t car_mode, uint16_t enable) {
+        const size_t frame = static_cast<size_t>(16 * frame_ms);
+        Direction up = Direction::uplink();
+        up.bin.noiseReduction = const_cast<float*>(weights.data());
+        EXPECT_EQ(
+            up.init_up(
+                plain_blob(16000, frame_ms).set(&ParamBlob::carMode, car_mode).set(&ParamBlob::uplinkEnable, enable)),
+            0);
+        for (const int slot : {0, 1, 10}) {
+            up.frame(slot, frame);
+        }
+        return run(up, signals::to_int16(talker), 1, frame, true);
+    };
+    for (const auto& [frame_ms, car_mode, rests] : {std::tuple{10, 1, true}, {16, 1, false}, {10, 0, false}}) {
+        const auto mode = static_cast<uint8_t>(car_mode);
+        EXPECT_EQ(sent_with(frame_ms, mode, kUpNeuralNr) == sent_with(frame_ms, mode, 0), rests)
+            << frame_ms << " " << car_mode;
+    }
+}
+
 TEST(VqeFixedPath, ConvertsFullBandFramesAroundTheChain)
 {
     for (const uint32_t rate : {16000u, 48000u}) {
@@ -466,14 +495,46 @@ TEST(VqeFixedPath, ConvertsFullBandFramesAroundTheChain)
         EXPECT_EQ(up.stats.dlInRms, up.stats.dlOutRms);
         EXPECT_EQ(up.set_up(blob), 0);
 
-        AudioVoiceParams three_microphones = ready_voice_params();
-        change_common(three_microphones, [](AudioCommonParam& common) { common.micNum = 3; });
-        blob.params = example_phone::as_params(three_microphones);
-        EXPECT_EQ(up.set_up(blob), kVqeFixedPathTooManyMics);
-        EXPECT_EQ(up.apply_up(), 0) << "with the set it had";
-        EXPECT_EQ(up.init_up(blob), kVqeFixedPathTooManyMics);
         up.context.isrcTable = nullptr;
         EXPECT_EQ(up.apply_up(), kVqeConvertersDamaged);
+    }
+}
+
+// The handset brings two, in slots 1 and 2 behind the reference.
+TEST(VqeFixedPath, TakesSetsForMoreMicrophones)
+{
+    constexpr size_t kFrame = 160;
+    const struct {
+        uint8_t microphones, bypassed;
+        std::array<uint8_t, 3> inputs;
+        int heard_slot;
+        int32_t cause;  // of a refusal
+    } cases[] = {{3, 0, {0, 1, 2}, 1, 0},
+                 {4, 0, {3, 0, 1}, 2, 0},
+                 {3, 1, {0, 1, 2}, 1, 0},
+                 {3, 3, {0, 1, 2}, 2, 0},
+                 {4, 4, {1, 2, 3}, 1, 0},
+                 {5, 0, {0, 1, 2}, 0, kCommonBadMicCount},
+                 {3, 5, {0, 1, 2}, 0, kCommonBadBypassMic}};
+    for (const auto& c : cases) {
+        AudioVoiceParams set = ready_voice_params();
+        change_common(set, [&](AudioCommonParam& common) {
+            common.micNum = c.microphones;
+            common.bypassMic = c.bypassed;
+            std::ranges::copy(c.inputs, common.slotInput);
+        });
+        Direction up = Direction::uplink();
+        up.context.fixedPath = 1;
+        up.context.algoRate = 16000;
+        ASSERT_EQ(up.init_up({example_phone::as_params(set)}), c.cause != 0 ? kVoiceCommonBase + c.cause : 0);
+        if (c.cause != 0) {
+            continue;
+        }
+        for (const int slot : {0, 1, 2, 10}) {
+            up.frame(slot, kFrame);
+        }
+        const std::vector<int16_t> input = tone(1000, 8000, 16000, 40 * kFrame);
+        EXPECT_NEAR(amplitude(run(up, input, c.heard_slot, kFrame, true), 30 * kFrame), 8000, 20) << int{c.bypassed};
     }
 }
 

@@ -150,6 +150,9 @@ int32_t read_nv_param(algo_handle_t& handle, int32_t nvid)
     }
     // A short set must not end in what the last one left behind.
     std::memset(static_cast<uint8_t*>(handle.nv_params) + bytes, 0, handle.nv_bytes - bytes);
+    if (handle.ctx.fixedPath == 0) {
+        drop_stages_without_weights(static_cast<VqeVoiceParams*>(handle.nv_params), &handle.bin_params);
+    }
     LOG_DEBUG(kTag, "nv_params: nvid: %{public}d", nvid);
     handle.state = kStateNvRead;
     return 0;
@@ -373,12 +376,12 @@ int32_t init_algorithms(algo_handle_t& handle, int32_t nvid)
     return ret;
 }
 
-int32_t set_algorithm_params(algo_handle_t& handle)
+int32_t set_algorithm_params(algo_handle_t& handle, int32_t nvid)
 {
     const auto set_param = handle.is_uplink ? AudioVqeVoiceUpSetUpParam : AudioVqeVoiceDownSetDownParam;
     const int32_t ret = set_param(handle.algo_mem, static_cast<const VqeVoiceParams*>(handle.nv_params),
                                   &handle.bin_params, &handle.ctx);
-    if (ret != 0) {
+    if (ret != 0 && nvid == handle.init_nvid) {  // else it gets another chance
         LOG_LINE(kPhoneLogError, kTag, kUpdate, "AudioVqeVoiceSetParam error: %{public}d", ret);
     }
     return ret;
@@ -399,11 +402,14 @@ int32_t hand_over(algo_handle_t& handle, bool reinit, int32_t nvid)
             mc_await_judgement(&handle.mic_check, handle.algo_config.time_lap);
         }
         const int32_t refused = init ? init_algorithms(handle, nvid) : 0;
-        return refused != 0 ? refused : set_algorithm_params(handle);
+        return refused != 0 ? refused : set_algorithm_params(handle, nvid);
     };
     int32_t ret = start(reinit || needs_init(handle));
     if (ret != 0 && nvid != handle.init_nvid) {
-        ret = start(true);  // it may only need more channels than the last Init prepared, for another set
+        // The last Init was for another set, and may only have prepared too few channels for this one.
+        LOG_LINE(kPhoneLogInfo, kTag, kUpdate, "nvid(%{public}d) needs an Init of its own, error(%{public}d)", nvid,
+                 ret);
+        ret = start(true);
     }
     if (ret != 0) {
         handle.nvid = kNoSet;

@@ -24,6 +24,17 @@ constexpr size_t kSetValueDigits = 6;  // "0xFFFF"
 // Far above any tuned store: a mistyped length must not take all of the phone's memory.
 constexpr size_t kMaxStoreBytes = size_t{64} << 20;
 
+constexpr struct WeightFile {
+    void* VqeBinParams::*weights;
+    const char* name;
+    const char* path;
+    size_t bytes;
+} kWeightFiles[] = {
+    {&VqeBinParams::musicDetection, "MD", "/chip_prod/etc/audio/voip/voip_md.prm", 673'412},
+    {&VqeBinParams::residualEcho, "AIRES", "/chip_prod/etc/audio/voip/voip_aires.prm", 843'012},
+    {&VqeBinParams::noiseReduction, "NNNR", "/chip_prod/etc/audio/voip/voip_nnnr.prm", 2'035'064},
+};
+
 size_t set_stride(const nv_param_info_t& info)
 {
     return info.n + kIdValues;
@@ -112,8 +123,9 @@ size_t read_set_length(audio_utils_lib_t* lib, audio_utils_doc_t* doc)
 }
 
 // The file as a whole, or null unless it has exactly the size that its reader expects.
-void* load_weights(const char* name, const char* path, size_t bytes)
+void* load_weights(const WeightFile& wanted)
 {
+    const auto& [slot, name, path, bytes] = wanted;
     malloc_ptr<void> weights(std::malloc(bytes));
     if (weights == nullptr) {
         LOG_ERROR(kTag, "malloc for '%{public}s' params error", name);
@@ -142,12 +154,6 @@ void* load_weights(const char* name, const char* path, size_t bytes)
     }
     std::fclose(file);
     return complete ? weights.release() : nullptr;
-}
-
-void free_slot(void*& slot)
-{
-    std::free(slot);
-    slot = nullptr;
 }
 
 }  // namespace
@@ -296,16 +302,27 @@ int to_non_md_nvid(int nvid)
 
 void get_voip_bin_params(VqeBinParams* bin)
 {
-    bin->musicDetection = load_weights("MD", "/chip_prod/etc/audio/voip/voip_md.prm", 673'412);
-    bin->residualEcho = load_weights("AIRES", "/chip_prod/etc/audio/voip/voip_aires.prm", 843'012);
-    bin->noiseReduction = load_weights("NNNR", "/chip_prod/etc/audio/voip/voip_nnnr.prm", 2'035'064);
+    for (const WeightFile& file : kWeightFiles) {
+        bin->*file.weights = load_weights(file);
+    }
 }
 
 void free_voip_bin_params(VqeBinParams* bin)
 {
-    free_slot(bin->musicDetection);
-    free_slot(bin->residualEcho);
-    free_slot(bin->noiseReduction);
+    for (const WeightFile& file : kWeightFiles) {
+        std::free(bin->*file.weights);
+        bin->*file.weights = nullptr;
+    }
+}
+
+void drop_stages_without_weights(VqeVoiceParams* params, const VqeBinParams* bin)
+{
+    for (const WeightFile& file : kWeightFiles) {
+        if (bin->*file.weights == nullptr && switch_off_stages_with(file.weights, params)) {
+            LOG_WARN(kTag, "the set goes on without what needs '%{public}s', which is missing or has another size",
+                     file.path);
+        }
+    }
 }
 
 }  // extern "C"

@@ -42,6 +42,27 @@ ParamBlob read_param_blob(const VqeVoiceParams* params)
     return blob;
 }
 
+bool switch_off_stages_with(void* VqeBinParams::*weights, VqeVoiceParams* params)
+{
+    uint16_t uplink = 0;
+    uint16_t downlink = 0;
+    if (weights == &VqeBinParams::musicDetection) {
+        uplink = kUpMusicDetection;
+        downlink = kDownMusicDetection;
+    } else if (weights == &VqeBinParams::noiseReduction) {
+        uplink = kUpNeuralNr;
+    } else if (weights == &VqeBinParams::residualEcho) {
+        uplink = kUpNeuralResidualEcho;
+    }
+    ParamBlob blob = read_param_blob(params);
+    blob.uplinkEnable &= ~uplink;
+    blob.downlinkEnable[0] &= ~downlink;
+    blob.downlinkEnable[1] &= ~downlink;
+    const bool were_on = std::memcmp(params, &blob, sizeof(blob)) != 0;
+    std::memcpy(params, &blob, sizeof(blob));
+    return were_on;
+}
+
 int32_t check_uplink_header(const ParamBlob& blob)
 {
     if (blob.micInputs < 1 || blob.micInputs > kMaxMics) {

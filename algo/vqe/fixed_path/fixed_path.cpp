@@ -14,7 +14,7 @@ namespace {
 constexpr uint32_t kObjectBytes = 122880;
 constexpr uint32_t kFrameScratchBytes = 61440;  // the module states start behind it
 constexpr uint32_t kStateBytes = 300000;
-constexpr int kMicrophones = 2;  // the chain would look for a third behind the second's frame
+constexpr uint8_t kMicrophones = 2;  // the chain would look for a third behind the second's frame
 constexpr int kFrame16 = 160;
 constexpr int kFrame48 = 480;
 
@@ -89,6 +89,25 @@ void convert(const VqeAlgoContext& context, Converter converter, int32_t mode, i
     std::copy_n(converted, mode == kIsrc48To16 ? kFrame16 : kFrame48, frame);
 }
 
+// A set that was made for three or four microphones gets the second one in the place of those behind it.
+AudioCommonPackedParam with_two_microphones(const AudioCommonPackedParam& packed)
+{
+    AudioCommonParam common = unpack_common_param(packed);
+    if (common.micNum <= kMicrophones || common.micNum > kCommonMaxMics) {
+        return packed;
+    }
+    common.micNum = kMicrophones;
+    for (uint8_t& input : common.slotInput) {
+        input = std::min<uint8_t>(input, kMicrophones - 1);
+    }
+    if (common.bypassMic > 1 && common.bypassMic <= kCommonMaxMics) {
+        // With two microphones only the first slot may pass by. Nobody reads the others then.
+        common.slotInput[0] = common.slotInput[common.bypassMic - 1];
+        common.bypassMic = 1;
+    }
+    return pack_common_param(common);
+}
+
 }  // namespace
 
 int32_t fixed_path_init(void* handle, uint32_t handle_bytes, const VqeVoiceParams* params, void* scratch,
@@ -128,15 +147,16 @@ int32_t fixed_path_init(void* handle, uint32_t handle_bytes, const VqeVoiceParam
 
 int32_t fixed_path_set_params(const VqeVoiceParams* params, VqeAlgoContext& context)
 {
-    if (params != nullptr &&
-        unpack_common_param(read_voice_params(params, kVoiceMinParamBytes).common).micNum > kMicrophones) {
-        return kVqeFixedPathTooManyMics;
+    if (params == nullptr) {
+        return kVoiceNullParams;
     }
     if (const uint32_t error = AudioVoiceReset(&kHandset, voice(context)); error != 0) {
         return static_cast<int32_t>(error);
     }
+    AudioVoiceParams set = read_voice_params(params, kVoiceMinParamBytes);
+    set.common = with_two_microphones(set.common);
     const AudioVoiceExtMem scratch = frame_scratch(context);
-    return static_cast<int32_t>(AudioVoiceSetParams(voice(context), params, scratch.blocks, kVoiceMinParamBytes));
+    return static_cast<int32_t>(AudioVoiceSetParams(voice(context), &set, scratch.blocks, kVoiceMinParamBytes));
 }
 
 int32_t fixed_path_apply_up(VqeIoChannels& io, VqeFrameStats& stats, VqeAlgoContext& context)

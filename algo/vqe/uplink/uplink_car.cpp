@@ -1,5 +1,6 @@
 // One uplink frame in the car: a canceller of its own takes the echo out of two
-// microphones before anything is transformed. Frames have 16 ms.
+// microphones before anything is transformed. It knows frames of 16 ms only; a car
+// kit that cancels its echo itself may have others.
 #include <algorithm>
 #include <cmath>
 
@@ -153,6 +154,19 @@ void shape_upper_bands(UplinkFrame& frame, const Ratios& ratios)
     }
 }
 
+// In the car the network runs on long frames only.
+void run_neural_nr_on_long_frames(UplinkFrame& frame)
+{
+    const VqeUpInstance& up = frame.up;
+    if (up.stages.neuralNr != 1 || up.fftSize == 1024) {
+        run_neural_nr(frame);
+        return;
+    }
+    std::ranges::fill(up.shared->mask, 1.0f);
+    std::ranges::fill(up.shared->maskRe, 1.0f);
+    std::ranges::fill(up.shared->maskIm, 0.0f);
+}
+
 int32_t reduce_noise(UplinkFrame& frame)
 {
     const VqeUpInstance& up = frame.up;
@@ -162,7 +176,7 @@ int32_t reduce_noise(UplinkFrame& frame)
     if (const int32_t error = reduce_stationary_noise(frame); error != 0) {
         return error;
     }
-    run_neural_nr(frame);
+    run_neural_nr_on_long_frames(frame);
     std::copy_n(frame.dereverbed, up.fftSize + 2, up.shared->dereverbSpectrum);
     up.shared->useDereverb = 0;
     up.shared->useSetB = up.stages.comfortNoise;

@@ -131,7 +131,7 @@ int32_t check_frame(const ParamBlob& blob)
 // extra channels need places behind the inputs.
 int32_t check_car_mode(const ParamBlob& blob, bool long_frames, int mic_inputs)
 {
-    if (blob.carMode != 1) {
+    if (blob.carMode != 1 || (blob.uplinkEnable & kUpEchoCanceller) == 0) {
         return 0;
     }
     const uint32_t map = blob.micMapOn == 1 ? blob.micMap : kStraightMap;
