@@ -22,7 +22,7 @@ constexpr Route kRoutes[] = {{kDeviceHandset, 16000, -12, kNvidHandset, kNvidHan
                              {kDeviceHandsfree, 16000, -1, kNvidHandsfree, kNvidHandsfreeMicError}};
 
 // What the phone has for a faulty microphone.
-enum class FaultSet { kTuned, kMissing, kEmpty, kOtherFrames, kMoreMicrophones };
+enum class FaultSet { kTuned, kMissing, kEmpty, kOtherFrames, kMoreMicrophones, kWithoutWatch };
 
 struct Talk : example_phone::Call {
     static constexpr double kSeconds = 4;
@@ -54,6 +54,14 @@ struct Talk : example_phone::Call {
             both.micMapOn = 1;
             both.micMap = 0x01;
             replace(route.fault_set, both);
+        } else if (fault_set == FaultSet::kWithoutWatch && route.device == kDeviceHandset) {
+            AudioVoiceParams set = example_phone::handset_with_faulty_microphone(route.rate);
+            set.enables.up &= ~kVoiceUpMc;
+            replace(route.fault_set, set);
+        } else if (fault_set == FaultSet::kWithoutWatch) {
+            ParamBlob set = example_phone::loudspeaker_with_faulty_microphone(route.rate);
+            set.uplinkEnable &= ~kUpMicManagement;
+            replace(route.fault_set, set);
         }
         EXPECT_TRUE(dial(route.device, static_cast<uint32_t>(route.rate)));
     }
@@ -159,6 +167,23 @@ TEST(FaultyMicrophone, AReplacementMayNeedMoreMicrophones)
         EXPECT_EQ(call.up().nvid, call.route.fault_set);
         EXPECT_NEAR(call.last_second_db(call.with_main_at(0)), healthy_db, 5);
         EXPECT_EQ(call.up().nvid, call.route.normal_set);
+    }
+}
+
+// Nobody can tell then when the hand is gone.
+TEST(FaultyMicrophone, AReplacementThatDoesntWatchStaysUntilTheDeviceChanges)
+{
+    for (const Route& route : kRoutes) {
+        SCOPED_TRACE(route.fault_set);
+        Talk call(route, FaultSet::kWithoutWatch);
+        const double healthy_db = call.last_second_db(call.with_main_at(0));
+        for (const double main_db : {-35, 0}) {
+            EXPECT_NEAR(call.last_second_db(call.with_main_at(main_db)), healthy_db, 5);
+            EXPECT_EQ(call.up().nvid, route.fault_set);
+        }
+        EXPECT_TRUE(call.route_to(kDeviceHeadset) && call.route_to(route.device));
+        EXPECT_NEAR(call.last_second_db(call.with_main_at(0)), healthy_db, 5);
+        EXPECT_EQ(call.up().nvid, route.normal_set);
     }
 }
 

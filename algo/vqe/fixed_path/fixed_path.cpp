@@ -181,10 +181,15 @@ int32_t fixed_path_apply_up(VqeIoChannels& io, VqeFrameStats& stats, VqeAlgoCont
     auto& trace = *static_cast<AudioMaintainTrace*>(context.traceRec);
     auto& dynamic = *static_cast<AudioVoiceDynParams*>(context.dynParamsRec);
     dynamic.reverbLevel = kReverbLevel;
+    trace.mcInfoBits = 0;
     const uint32_t result =
         AudioVoiceApplyUp(&call, out, &trace, &dynamic, static_cast<AudioVoiceUpExport*>(context.upExportRec));
-    stats.micBlocked = trace.mcBlockedBits & 0xF;
-    stats.micDisabled = trace.mcBlockedBits >> 4;
+    // Without management nobody has judged them. The last verdicts stand: a set for a covered microphone that doesn't
+    // watch would else be given up at once, chosen again in the next frame, and so on.
+    if ((trace.mcInfoBits & 1) != 0) {
+        stats.micBlocked = trace.mcBlockedBits & 0xF;
+        stats.micDisabled = trace.mcBlockedBits >> 4;
+    }
     convert(context, kUplinkOut, kIsrc16To48, out);
     stats.outRms[0] = AudioVqeVoiceCommonCalcRMS(length, out);
     return static_cast<int32_t>(result);
