@@ -123,18 +123,20 @@ TEST(NetworksInACall, TheMaskReachesTheSound)
     EXPECT_NEAR(level_db(call.send({signals::noise(16000, 0.6, 1, -26)}), 16000, 0.2, 0.6), -46, 0.5);
 }
 
-TEST(NetworksInACall, AShortOrMissingFileLetsTheSoundPassBy)
+TEST(NetworksInACall, AShortOrMissingFileCostsOnlyItsNetwork)
 {
-    const Signal talker = signals::speech(16000, 0.2, 1, -26);
-    for (const auto& [name, module] : {std::pair{"voip_nnnr.prm", kUpNeuralNr}, {"voip_md.prm", kUpMusicDetection}}) {
+    const auto sent_with = [](uint16_t network, const std::string& file, size_t floats) {
+        Call call;
+        call.write_weights(file, std::vector<float>(floats));
+        if (floats == 0) {
+            std::filesystem::remove(call.files.path(Call::kFolder + file));
+        }
+        EXPECT_TRUE(dial(call, set_with(16000, 10, network)));
+        return call.send({signals::speech(16000, 0.2, 1, -26)});
+    };
+    for (const auto& [file, network] : {std::pair{"voip_nnnr.prm", kUpNeuralNr}, {"voip_md.prm", kUpMusicDetection}}) {
         for (const size_t floats : {0, 156306}) {
-            Call call;
-            call.write_weights(name, std::vector<float>(floats));
-            if (floats == 0) {
-                std::filesystem::remove(call.files.path(Call::kFolder + name));
-            }
-            EXPECT_FALSE(dial(call, set_with(16000, 10, module)));
-            EXPECT_NEAR(level_db(call.send({talker})), -26, 0.01);
+            EXPECT_EQ(sent_with(network, file, floats), sent_with(0, file, floats)) << file;
         }
     }
 }

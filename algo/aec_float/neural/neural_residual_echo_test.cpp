@@ -270,23 +270,20 @@ TEST_F(NeuralResidualEcho, InTheCarItDoesWhatItsFileSays)
     for (const int rate : {16000, 48000}) {
         const signals::Signal near_talker = signals::speech(rate, 0.8, 1, -26);
         const signals::Signal far_end = signals::noise(rate, 0.8, 2, -40);
-        // Empty if the set is refused.
         const auto sent_with = [&](uint16_t suppressor, const std::vector<float>& file) {
             ParamBlob set = example_phone::car_kit(rate);
             set.uplinkEnable = kUpEchoCanceller | suppressor;
             example_phone::Call call;
             call.replace(rate == 16000 ? 7 : 25, set);
             call.write_weights("voip_aires.prm", file);
-            if (!call.dial(kDeviceBluetoothScoCar, rate, set.refInputs)) {
-                return signals::Signal();
-            }
+            EXPECT_TRUE(call.dial(kDeviceBluetoothScoCar, rate, set.refInputs));
             return call.send({near_talker, near_talker}, std::vector(set.refInputs, far_end));
         };
         const signals::Signal without = sent_with(0, {});
         ASSERT_GT(signals::level_db(without), -40);
         EXPECT_EQ(sent_with(kUpNeuralResidualEcho, example_phone::neutral_residual_echo_weights()), without);
         EXPECT_NEAR(signals::level_db(sent_with(kUpNeuralResidualEcho, weights)), signals::level_db(without) - 6, 0.3);
-        EXPECT_TRUE(sent_with(kUpNeuralResidualEcho, std::vector<float>(1000)).empty());
+        EXPECT_EQ(sent_with(kUpNeuralResidualEcho, std::vector<float>(1000)), without);
     }
 }
 

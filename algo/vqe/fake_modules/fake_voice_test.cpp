@@ -30,6 +30,7 @@ uint32_t AudioVoiceApplyUp(AudioVoiceIo* io, int16_t* out, AudioMaintainTrace* t
     std::memset(io->scratch->memory, 0, io->scratch->size);
     std::memset(exported, 0, sizeof(*exported));
     trace->mcBlockedBits = fake.mic_status;
+    trace->mcInfoBits = 1;  // the microphones are watched
     std::copy_n(io->mic0, 160, out);
     return static_cast<uint32_t>(answer("up", hear(io->mic0, 160, 16000), " ", hear(io->mics, 160, 16000), " against ",
                                         hear(io->ref, 160, 16000), ", ", int{dynamic->reverbLevel}));
