@@ -1,8 +1,10 @@
 // Sets as other phones have them, and phones that lack a file: the call is enhanced all the same.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <functional>
 
+#include "algo/voice/test_chain.h"
 #include "phone/test_phone_call.h"
 #include "phone/test_scene.h"
 
@@ -15,10 +17,10 @@ const Device &kHandset = kDevices[0], &kLoudspeaker = kDevices[2], &kCar = kDevi
 void use_microphones(Call& call, uint8_t count, std::array<uint8_t, 4> inputs)
 {
     AudioVoiceParams set = example_phone::handset(16000);
-    AudioCommonParam common = unpack_common_param(set.common);
-    common.micNum = count;
-    std::ranges::copy(inputs, common.slotInput);
-    set.common = pack_common_param(common);
+    change_common(set, [&](AudioCommonParam& common) {
+        common.micNum = count;
+        std::ranges::copy(inputs, common.slotInput);
+    });
     call.replace(kNvidHandset, set);
 }
 
