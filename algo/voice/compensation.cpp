@@ -35,66 +35,39 @@ BellParams bell_params(const AudioVoiceBiquadTable& table, int k)
     const bool use_fine = table.useFine == 1;
     BellParams params{};
     params[kBiquadCentreHz] = bell.centreHz * fix::kOneQ15;
-    params[kBiquadGainDb] = use_fine ? fine.gainTenthDb * kTenthQ15 : bell.gainDb * fix::kOneQ15;
+    const int fine_gain = std::clamp<int>(fine.gainTenthDb, -10 * kLargestBellGainDb, 10 * kLargestBellGainDb);
+    params[kBiquadGainDb] = use_fine ? fine_gain * kTenthQ15 : bell.gainDb * fix::kOneQ15;
     params[kBiquadQuality] = use_fine ? fine.qualityTenths * kTenthQ15 : bell.quality * fix::kOneQ15;
     return params;
 }
 
-// False for a bell that would ring for ever: the section then changes nothing. So does one without a centre or a
-// width, with which tables are filled up.
-bool design_bell(AudioBiquadState& section, const BellParams& params)
+// A bell that would ring for ever changes nothing, and neither does one without a centre or a width, with which tables
+// are filled up.
+void design_bell(AudioBiquadState& section, const BellParams& params)
 {
     AudioBiquadSetparam(&section, params.data());
-    const bool runs = biquad_is_stable(section);
-    if (!runs) {
+    if (!biquad_is_stable(section)) {
         AudioBiquadInit(&section, section.rate, section.type);
     }
-    return runs;
 }
 
-bool is_skipped(const AudioVoiceBiquadTable::Bell& bell, int32_t rate)
-{
-    return bell.centreHz >= rate / 2;
-}
-
-bool bell_is_usable(const AudioVoiceBiquadTable& table, int k, int32_t rate)
-{
-    const BellParams params = bell_params(table, k);
-    if (params == BellParams{} || std::abs(table.bells[k].gainDb) > kLargestBellGainDb) {
-        return false;
-    }
-    if (table.useFine != 1 || std::abs(table.fine[k].gainTenthDb) <= 10 * kLargestBellGainDb ||
-        is_skipped(table.bells[k], rate)) {
-        return true;
-    }
-    AudioBiquadState trial;
-    AudioBiquadInit(&trial, rate, 0);
-    return !design_bell(trial, params);  // a gain that nobody hears does no harm
-}
-
-bool bells_are_usable(const AudioVoiceBiquadTable& table, int32_t rate)
+bool bells_are_usable(const AudioVoiceBiquadTable& table)
 {
     if (outside(table.count, 0, kVoiceMaxBells)) {
         return false;
     }
     for (int k = 0; k < table.count; ++k) {
-        if (!bell_is_usable(table, k, rate)) {
+        if (bell_params(table, k) == BellParams{} || std::abs(table.bells[k].gainDb) > kLargestBellGainDb) {
             return false;
         }
     }
     return true;
 }
 
-bool bells_are_usable(const AudioCommonState& common, const AudioVoiceBiquadTable& receiver,
-                      const AudioVoiceBiquadTable& speaker)
-{
-    return bells_are_usable(receiver, common.recvBq[0].rate) && bells_are_usable(speaker, common.spkBq[0].rate);
-}
-
 void design_bells(const AudioVoiceBiquadTable& table, const BellBank& bank)
 {
     for (int k = 0; k < table.count; ++k) {
-        if (is_skipped(table.bells[k], bank.sections[k].rate)) {
+        if (table.bells[k].centreHz >= bank.sections[k].rate / 2) {
             bank.skip[k] = 1;
             continue;
         }
@@ -147,7 +120,7 @@ void design_response(AudioEqFirState* eq, const AudioVoiceFirTable& table, uint1
 
 uint32_t check_voice_compensation(const AudioVoiceState& state, const AudioVoiceCompensation& tables)
 {
-    return bells_are_usable(*state.common, tables.iirReceiver, tables.iirSpeaker) &&
+    return bells_are_usable(tables.iirReceiver) && bells_are_usable(tables.iirSpeaker) &&
                    responses_are_usable(state, tables.firReceiver, tables.firSpeaker)
                ? kVoiceOk
                : kVoiceBadCompensation;
@@ -168,7 +141,7 @@ extern "C" {
 uint32_t AudioVoiceCalcBqParams(AudioCommonState* common, const AudioVoiceBiquadTable* iir_receiver,
                                 const AudioVoiceBiquadTable* iir_speaker)
 {
-    if (!bells_are_usable(*common, *iir_receiver, *iir_speaker)) {
+    if (!bells_are_usable(*iir_receiver) || !bells_are_usable(*iir_speaker)) {
         return kVoiceBadCompensation;
     }
     common->recvBqCount = iir_receiver->count;

@@ -246,12 +246,6 @@ TEST(VoiceCompensation, RefusesTablesOutOfRange)
         {[](Tables& t) { t.iirSpeaker.count = -1; }, kVoiceBadCompensation},
         {[](Tables& t) { t.iirReceiver.count = 2; }, kVoiceBadCompensation},
         {[](Tables& t) { t.iirSpeaker.bells[1].gainDb = -41; }, kVoiceBadCompensation},
-        {[](Tables& t) { t.iirSpeaker.fine[1].gainTenthDb = 401; }, kVoiceBadCompensation},
-        {[](Tables& t) { t.iirSpeaker.fine[0].gainTenthDb = 401; }, kVoiceOk},  // of a bell above half the rate
-        {[](Tables& t) {
-             t.iirSpeaker.bells[1].centreHz = 7950, t.iirSpeaker.fine[1] = {-401, 40};
-         },
-         kVoiceOk},
         {[](Tables& t) { t.firReceiver.gainHalfDb[0] = -100, t.firReceiver.gainHalfDb[9] = 60; }, kVoiceOk},
     };
     TestChain chain(compensating(ready_voice_params(0, kVoiceDnEq)));
@@ -263,6 +257,20 @@ TEST(VoiceCompensation, RefusesTablesOutOfRange)
     }
     EXPECT_EQ(AudioVoiceSetCompensateEqParams(&chain.io, nullptr, nullptr, nullptr, nullptr), kVoiceNullTable);
     EXPECT_EQ(set_voice_compensation(*chain.state, {}, nullptr), kVoiceNullScratch);
+}
+
+TEST(VoiceCompensation, TakesTheNearestGainForAFineOneBeyond40dB)
+{
+    TestChain chain(compensating(ready_voice_params(0, kVoiceDnEq)));
+    AudioVoiceCompensation tables{};
+    tables.iirReceiver.count = 1;
+    tables.iirReceiver.useFine = 1;
+    tables.iirReceiver.bells[0] = {1000, 0, 0};
+    for (const auto& [gain_tenth_db, expected_db] : {std::pair<int16_t, double>{-390, -39}, {-401, -40}, {-900, -40}}) {
+        tables.iirReceiver.fine[0] = {gain_tenth_db, 40};
+        ASSERT_EQ(set_voice_compensation(*chain.state, tables, &chain.scratch), kVoiceOk);
+        EXPECT_NEAR(gain_db(chain, 1000), expected_db, 0.2);
+    }
 }
 
 TEST(VoiceCompensation, PassesOverABellThatWouldRingAndUsesTheOthers)
