@@ -445,6 +445,20 @@ TEST(VqeCarMode, RewritesTwoMicrophonesAndSparesThemWithoutASecondReference)
     }
 }
 
+TEST(VqeCarMode, AKitThatCancelsItsOwnEchoKeepsEveryBand)
+{
+    constexpr size_t kFrame = 768;
+    Direction up = Direction::uplink();
+    ASSERT_EQ(up.init_up(plain_blob(48000, 16).set(&ParamBlob::carMode, 1)), 0);
+    for (const int slot : {0, 1, 10}) {
+        up.frame(slot, kFrame);
+    }
+    for (const double hz : {1000, 7000, 9500, 12000, 15000, 18000}) {
+        EXPECT_NEAR(amplitude(run(up, tone(hz, 6000, 48000, 40 * kFrame), 1, kFrame, true), 20 * kFrame), 6000, 600)
+            << hz;
+    }
+}
+
 // In the car it works on long frames only; elsewhere on short ones, too.
 TEST(VqeCarMode, TheNeuralReducerRestsOnShortFrames)
 {

@@ -128,7 +128,7 @@ void shape_upper_bands(UplinkFrame& frame, const Ratios& ratios)
     for (int mic = 0; mic < up.micsUsed; ++mic) {
         for (int band = 1; band < kMaxBands; ++band) {
             scale(frame.mics->entries[mic][band], 0, all, squared(mic));
-            if (has_extra_channel(up, mic)) {
+            if (mic < kCancelledMics) {
                 scale(frame.mics->entries[up.micInputs + mic][band], 0, all, squared(mic));
             }
         }
@@ -140,9 +140,6 @@ void shape_upper_bands(UplinkFrame& frame, const Ratios& ratios)
         scale(bands[1], top, all, edge);
         scale(bands[1], 0, bottom, edge);
         scale(bands[2], 0, bottom, edge);
-    }
-    if (!has_car_channels(up)) {
-        return;
     }
     for (int extra = 0; extra < 2; ++extra) {
         float* const* const bands = frame.mics->entries[up.micInputs + extra];
@@ -212,7 +209,7 @@ int32_t apply(VqeUpInstance* up, VqeIoChannels* io, void* scratch, uint32_t scra
     if (pending != 0) {
         return pending - kEchoCancellerOffset;
     }
-    if (up->rate == 48000) {
+    if (up->rate == 48000 && has_car_channels(*up)) {
         shape_upper_bands(frame, ratios);
     }
     copy_spectra(frame, *frame.mics, 0, kSetB);
