@@ -32,8 +32,9 @@ struct VqeBinParams {
 };
 static_assert(sizeof(VqeBinParams) == 32);
 
-// For a phone without these weights: switches off what needs them in a set of the float layout. False if nothing does.
-bool switch_off_stages_with(void* VqeBinParams::*weights, VqeVoiceParams* params);
+// For a phone without these weights: switches off what needs them in one direction of a set of the float layout. False
+// if nothing does.
+bool switch_off_stages_with(void* VqeBinParams::*weights, bool is_uplink, VqeVoiceParams* params);
 
 struct VqeMemSize {
     int32_t chanSize;     // bytes of handle memory

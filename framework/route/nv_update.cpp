@@ -151,7 +151,8 @@ int32_t read_nv_param(algo_handle_t& handle, int32_t nvid)
     // A short set must not end in what the last one left behind.
     std::memset(static_cast<uint8_t*>(handle.nv_params) + bytes, 0, handle.nv_bytes - bytes);
     if (handle.ctx.fixedPath == 0) {
-        drop_stages_without_weights(static_cast<VqeVoiceParams*>(handle.nv_params), &handle.bin_params);
+        drop_stages_without_weights(static_cast<VqeVoiceParams*>(handle.nv_params), &handle.bin_params,
+                                    handle.is_uplink != 0);
     }
     LOG_DEBUG(kTag, "nv_params: nvid: %{public}d", nvid);
     handle.state = kStateNvRead;

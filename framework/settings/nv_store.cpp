@@ -315,10 +315,10 @@ void free_voip_bin_params(VqeBinParams* bin)
     }
 }
 
-void drop_stages_without_weights(VqeVoiceParams* params, const VqeBinParams* bin)
+void drop_stages_without_weights(VqeVoiceParams* params, const VqeBinParams* bin, bool is_uplink)
 {
     for (const WeightFile& file : kWeightFiles) {
-        if (bin->*file.weights == nullptr && switch_off_stages_with(file.weights, params)) {
+        if (bin->*file.weights == nullptr && switch_off_stages_with(file.weights, is_uplink, params)) {
             LOG_WARN(kTag, "the set goes on without what needs '%{public}s', which is missing or has another size",
                      file.path);
         }

@@ -92,8 +92,8 @@ TALKWELL_API int to_non_md_nvid(int nvid);
 // slot null. The steering slot belongs to nobody here.
 TALKWELL_API void get_voip_bin_params(VqeBinParams* bin);
 TALKWELL_API void free_voip_bin_params(VqeBinParams* bin);
-// The float chains refuse a stage without its weights. In this copy of a set such stages are switched off.
-void drop_stages_without_weights(VqeVoiceParams* params, const VqeBinParams* bin);
+// The float chains refuse a stage without its weights. In this copy of a set the direction's are switched off.
+void drop_stages_without_weights(VqeVoiceParams* params, const VqeBinParams* bin, bool is_uplink);
 
 // The callback that reads the parameter file; `info` is an nv_param_info_t.
 int parse_nv_parameters(audio_utils_lib_t* lib, audio_utils_doc_t* doc, void* info);

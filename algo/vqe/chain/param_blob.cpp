@@ -7,6 +7,13 @@
 
 namespace {
 
+constexpr struct {
+    void* VqeBinParams::*weights;
+    uint16_t uplink, downlink;  // the bits that enable what needs them
+} kNetworks[] = {{&VqeBinParams::musicDetection, kUpMusicDetection, kDownMusicDetection},
+                 {&VqeBinParams::noiseReduction, kUpNeuralNr, 0},
+                 {&VqeBinParams::residualEcho, kUpNeuralResidualEcho, 0}};
+
 bool map_names_inputs(uint32_t map, int channels, int inputs, uint32_t highest)
 {
     for (int channel = 0; channel < channels; ++channel) {
@@ -42,25 +49,24 @@ ParamBlob read_param_blob(const VqeVoiceParams* params)
     return blob;
 }
 
-bool switch_off_stages_with(void* VqeBinParams::*weights, VqeVoiceParams* params)
+bool switch_off_stages_with(void* VqeBinParams::*weights, bool is_uplink, VqeVoiceParams* params)
 {
-    uint16_t uplink = 0;
-    uint16_t downlink = 0;
-    if (weights == &VqeBinParams::musicDetection) {
-        uplink = kUpMusicDetection;
-        downlink = kDownMusicDetection;
-    } else if (weights == &VqeBinParams::noiseReduction) {
-        uplink = kUpNeuralNr;
-    } else if (weights == &VqeBinParams::residualEcho) {
-        uplink = kUpNeuralResidualEcho;
-    }
     ParamBlob blob = read_param_blob(params);
-    blob.uplinkEnable &= ~uplink;
-    blob.downlinkEnable[0] &= ~downlink;
-    blob.downlinkEnable[1] &= ~downlink;
-    const bool were_on = std::memcmp(params, &blob, sizeof(blob)) != 0;
+    uint16_t were_on = 0;
+    const auto switch_off = [&were_on](uint16_t& enable, uint16_t bits) {
+        were_on |= enable & bits;
+        enable &= ~bits;
+    };
+    for (const auto& network : kNetworks) {
+        if (network.weights == weights && is_uplink) {
+            switch_off(blob.uplinkEnable, network.uplink);
+        } else if (network.weights == weights) {
+            switch_off(blob.downlinkEnable[0], network.downlink);
+            switch_off(blob.downlinkEnable[1], network.downlink);
+        }
+    }
     std::memcpy(params, &blob, sizeof(blob));
-    return were_on;
+    return were_on != 0;
 }
 
 int32_t check_uplink_header(const ParamBlob& blob)
