@@ -78,7 +78,8 @@ struct algo_handle_t {
     statis_info_t statis;
 
     VqeFrameStats frame_stats;
-    uint8_t last_music[kDirections];
+    uint8_t last_music[kDirections];  // as last believed: it chooses the set
+    uint32_t unjudged_music_frames;   // after an Init: so long may music pass for a voice
     VqeSysConfig sys_config;
     mic_check_state_t mic_check;
     rms_state_t rms;
@@ -88,17 +89,15 @@ struct algo_handle_t {
     // straight to its output.
     bool geometry_valid;
 
-    // What the algorithms were last initialised for. A set that differs in it needs another Init, and so does any
-    // other once the set itself is refused.
+    // What the algorithms were last initialised for. A set that differs in it needs another Init.
     bool algo_initialised;
-    int32_t init_nvid;
     VqeSysConfig init_config;
     uint32_t init_fixed_path;
 
-    // The set that is meant for the call as it is, and those that proved missing or were refused since it is wanted.
+    // The set that is meant for the call as it is, and those that proved missing or were refused with this device,
+    // scene and settings.
     int32_t wanted_nvid;
     std::bitset<NVID_MAX> unusable_nvids;
-    bool refusal_cost_init;  // the algorithms were initialised again because of one of them
 
     nv_reselect_t nv_reselect;
     uint32_t refused_calls[kDirections];  // process calls that found the handle not ready

@@ -82,8 +82,8 @@ TEST_F(FramePath, ANewSetWaitsForTheEndOfTheBuffer)
     talk_and_compare(16000, 2, 0);
 }
 
-// The algorithms take the set for a covered microphone, but none of its frames. It gets another chance when the
-// microphone is covered anew, unless that would cost an Init: the echo would be back for a while each time.
+// The algorithms take the set for a covered microphone, but none of its frames. Were it tried under each new hand, the
+// echo could be back for a while each time.
 TEST_F(FramePath, ASpecialSetWhoseFramesAreRefusedGivesWay)
 {
     NvValues misc = misc_values({kDeviceHandsfree, kDeviceHeadset});
@@ -98,7 +98,7 @@ TEST_F(FramePath, ASpecialSetWhoseFramesAreRefusedGivesWay)
             const int inits = fake.inits, params = fake.params;
             fake.on_apply = [](VqeFrameStats& stats) { stats.micBlocked = 1 << 2; };
             talk_and_compare(16000, 1, 0);
-            const bool is_tried = hand == 0 || !other_layout;
+            const bool is_tried = hand == 0;
             EXPECT_EQ(handle().nvid, is_tried ? 12 : 4);
             talk(16000);
             EXPECT_EQ(handle().nvid, 4);
@@ -120,6 +120,33 @@ TEST_F(FramePath, ASpecialSetWhoseFramesAreRefusedGivesWay)
         EXPECT_EQ(handle().nvid, 2);
         hang_up(uplink, kUplink);
     }
+}
+
+// The set for music costs an Init, in which the algorithms forget the music. The last verdict stands for some frames
+// after it.
+TEST_F(FramePath, MusicCostsOneInit)
+{
+    NvValues misc = misc_values({kDeviceHandsfree});
+    misc[2] = kAlgoRate48k;
+    start({{0, misc}, {22, layout(2, 1, 10, 48)}, {40, layout(1, 2, 10, 48)}}, 48000);
+    const int before = fake.inits;
+    int inits = before, frames = 0;
+    fake.on_apply = [&](VqeFrameStats& stats) {
+        frames = fake.inits == inits ? frames + 1 : 0;
+        inits = fake.inits;
+        if (frames == 10 || frames == 200) {
+            stats.ulMusic = frames == 200;
+        }
+    };
+    for (int i = 0; i < 1000; ++i) {
+        talk(48000);
+    }
+    EXPECT_EQ(handle().nvid, 40);
+    EXPECT_EQ(fake.inits, before + 1);
+
+    fake.on_apply = [](VqeFrameStats& stats) { stats.ulMusic = 0; };
+    talk(48000);
+    EXPECT_EQ(handle().nvid, 22);
 }
 
 // The set for a covered microphone costs an Init, in which the algorithms forget the hand. Back from another device,

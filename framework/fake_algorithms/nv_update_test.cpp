@@ -97,10 +97,10 @@ TEST_F(NvUpdate, MusicChoosesAmongTheSetsFor48k)
     EXPECT_EQ(handle().nvid, 22);
     EXPECT_EQ(fake.music_modes, 1);
 
-    handle().frame_stats.ulMusic = 1;
+    handle().last_music[kUplink] = 1;
     EXPECT_EQ(update_nv_params(&handle(), false, false), 0);
     EXPECT_EQ(handle().nvid, 40);
-    handle().frame_stats.dlMusic = 1;  // set 76 is missing, its voice variant serves
+    handle().last_music[kDownlink] = 1;  // set 76 is missing, its voice variant serves
     EXPECT_EQ(update_nv_params(&handle(), false, false), 0);
     EXPECT_EQ(handle().nvid, 22);
     EXPECT_TRUE(phone.logged("get nv for md nvid(76) failed. Try the non-md nvid(22)"));
@@ -109,7 +109,7 @@ TEST_F(NvUpdate, MusicChoosesAmongTheSetsFor48k)
     const int modes = fake.music_modes;
     handle().device = kDeviceHandset;
     write_sets({});
-    handle().frame_stats = {};
+    handle().last_music[kUplink] = handle().last_music[kDownlink] = 0;
     update_nv_params(&handle(), true, true);
     EXPECT_EQ(fake.music_modes, modes);
 }
@@ -172,7 +172,7 @@ TEST_F(NvUpdate, ASpecialSetThatCantBeUsedGivesWay)
             g_resident_info.bt_nrec = c.bt_nrec;
             g_resident_info.hac = c.hac;
             handle().mic_check.mic_err_nv[kMcHandset] = handle().mic_check.mic_err_nv[kMcHandsfree] = c.covered;
-            handle().frame_stats.ulMusic = c.music;
+            handle().last_music[kUplink] = c.music;
             phone.clear_log();
             EXPECT_EQ(update_nv_params(&handle(), false, false), 0);
             EXPECT_TRUE(phone.logged("nvid(" + std::to_string(c.special) + ")"));

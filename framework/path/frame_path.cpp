@@ -37,7 +37,9 @@ byte_buffer_t algo_side(const algo_handle_t& handle, int type, int16_t* first_ch
 
 void note_music(algo_handle_t& handle, uint32_t direction, uint8_t music)
 {
-    if (music == handle.last_music[direction]) {
+    const bool is_judged = handle.unjudged_music_frames == 0;
+    handle.unjudged_music_frames -= is_judged ? 0 : 1;
+    if (music == handle.last_music[direction] || (music == 0 && !is_judged)) {
         return;
     }
     const char* what = music != 0 ? "MUSIC" : "VOICE";

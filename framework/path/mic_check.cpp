@@ -18,8 +18,6 @@ constexpr const char* kEventTag = "talkwell";
 enum Mic : int { kTop = 0, kLeft = 1, kRight = 2, kHead = 3, kMics = 4 };
 constexpr uint32_t kMicBits = (1u << kMics) - 1;
 constexpr uint8_t kUnknownPosition = kMics;
-// From an Init to the verdict on a covered microphone. It takes 2.5 s of speech.
-constexpr size_t kJudgementMs = 4000;
 
 constexpr struct {
     int normal, mic_error;
@@ -155,11 +153,6 @@ void mc_init(mic_check_state_t* state)
         state->mic_err_nv[dev] = 0;
         state->main_mic_disabled[dev] = 0;
     }
-}
-
-void mc_await_judgement(mic_check_state_t* state, size_t frame_ms)
-{
-    state->unjudged_frames = static_cast<uint32_t>(kJudgementMs / frame_ms);
 }
 
 int mc_check_mic_state(algo_handle_t* handle)

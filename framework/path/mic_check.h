@@ -4,7 +4,6 @@
 // one system event at its end.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 #include "talkwell/export.h"
@@ -45,8 +44,6 @@ struct mic_check_state_t {
 extern "C" {
 
 TALKWELL_API void mc_init(mic_check_state_t* state);
-// For an Init in mid-call, after which the algorithms have to find a covered microphone anew.
-void mc_await_judgement(mic_check_state_t* state, size_t frame_ms);
 // 1 when another parameter set has to be selected.
 TALKWELL_API int mc_check_mic_state(algo_handle_t* handle);
 TALKWELL_API int mc_try_get_mic_err_nvid(const algo_handle_t* handle, int nvid);

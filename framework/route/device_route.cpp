@@ -86,10 +86,10 @@ int32_t voip_algo_set_device(void* vhandle, uint32_t, uint32_t out_device)
         return 0;
     }
     LOG_DEBUG(kTag, "device: 0x%{public}x, device_mask: 0x%{public}x", handle->device, handle->device_mask);
-    // What was found with the old device, and what was awaited, says nothing of this one's microphones.
+    update_nv_params(handle, true, true);
+    // What was found with the old device says nothing of this one's microphones.
     handle->frame_stats.micBlocked = handle->frame_stats.micDisabled = 0;
     handle->mic_check.unjudged_frames = 0;
-    update_nv_params(handle, true, true);
     return 0;
 }
 

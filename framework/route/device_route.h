@@ -23,9 +23,8 @@ TALKWELL_API int32_t voip_algo_set_device(void* handle, uint32_t in_device, uint
 //   force    also when the selected set is the one in force
 //
 // A special set (for a scene, music, a faulty microphone, a hearing aid, ...) that the phone lacks or the algorithms
-// refuse never costs the call its enhancement: the nearest other set goes on, at last the device's own. A set counts as
-// refused only after an Init of its own; as that costs the canceller what it has learnt, the next try waits for another
-// device or scene.
+// refuse never costs the call its enhancement: the nearest other set goes on, at last the device's own. The next try
+// waits for another device, scene or setting: it may take an Init, which costs the canceller what it has learnt.
 TALKWELL_API int32_t update_nv_params(algo_handle_t* handle, bool reinit, bool force);
 
 // For a set that the algorithms took, but under which they refuse frames. Only a special one has others that may take

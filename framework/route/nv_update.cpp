@@ -19,6 +19,8 @@ constexpr const char* kUpdate = "update_nv_params_by_nvid";  // in whose name it
 constexpr int32_t kNoSet = -1;
 
 constexpr uint32_t kMaxFrameMs = 40;
+// From an Init to the algorithms' verdict on a covered microphone, for which they need 2.5 s of speech, and on music.
+constexpr size_t kJudgementMs = 4000;
 
 // By stream type.
 constexpr uint16_t kMaxChannels[kStreamTypes] = {6, 4, 2, 1, 2};
@@ -87,10 +89,8 @@ int32_t get_nvid(const algo_handle_t& handle, uint32_t ignored)
     int32_t nvid = get_nvid_by_scene(get_nvid_by_device(handle, ignored), 0, scene);
     LOG_DEBUG(kTag, "before by rate, nvid: %{public}d", nvid);
     if (handle.algo_config.rate > 16000) {
-        const bool heeds_music = (ignored & kForMusic) == 0;
-        const uint8_t music[2] = {heeds_music ? handle.frame_stats.ulMusic : uint8_t{0},
-                                  heeds_music ? handle.frame_stats.dlMusic : uint8_t{0}};
-        nvid = get_voip_48k_nvid(music, nvid);
+        constexpr uint8_t kNoMusic[kDirections] = {};
+        nvid = get_voip_48k_nvid((ignored & kForMusic) != 0 ? kNoMusic : handle.last_music, nvid);
     }
     return nvid;
 }
@@ -358,7 +358,7 @@ bool needs_init(const algo_handle_t& handle)
            now.msPerFrame != then.msPerFrame || std::memcmp(now.channels, then.channels, sizeof now.channels) != 0;
 }
 
-int32_t init_algorithms(algo_handle_t& handle, int32_t nvid)
+int32_t init_algorithms(algo_handle_t& handle)
 {
     LOG_LINE(kPhoneLogDebug, kTag, kUpdate, "AudioVqeVoiceInit");
     const auto init = handle.is_uplink ? AudioVqeVoiceUpInitUp : AudioVqeVoiceDownInitDown;
@@ -367,22 +367,35 @@ int32_t init_algorithms(algo_handle_t& handle, int32_t nvid)
              static_cast<const VqeVoiceParams*>(handle.nv_params), static_cast<int16_t*>(handle.scratch),
              static_cast<uint32_t>(handle.mem_size.scratchSize), &handle.bin_params, &handle.ctx);
     handle.algo_initialised = ret == 0;
-    handle.refusal_cost_init = handle.unusable_nvids.any();
-    handle.init_nvid = nvid;
     handle.init_config = handle.sys_config;
     handle.init_fixed_path = handle.ctx.fixedPath;
+    handle.mic_check.unjudged_frames = handle.unjudged_music_frames =
+        static_cast<uint32_t>(kJudgementMs / handle.algo_config.time_lap);
     if (ret != 0) {
         LOG_LINE(kPhoneLogError, kTag, kUpdate, "AudioVqeVoiceInit error: %{public}d", ret);
     }
     return ret;
 }
 
-int32_t set_algorithm_params(algo_handle_t& handle, int32_t nvid)
+// The last Init was for a set that uses fewer of the same inputs.
+bool needs_more_channels(int32_t refusal)
 {
+    return refusal == kVqeBadMicsUsed || refusal == kVqeBadRefsUsed || refusal == kVqeBadAecChannels;
+}
+
+int32_t start_algorithms(algo_handle_t& handle, bool init)
+{
+    const int32_t refused = init ? init_algorithms(handle) : 0;
+    if (refused != 0) {
+        return refused;
+    }
     const auto set_param = handle.is_uplink ? AudioVqeVoiceUpSetUpParam : AudioVqeVoiceDownSetDownParam;
     const int32_t ret = set_param(handle.algo_mem, static_cast<const VqeVoiceParams*>(handle.nv_params),
                                   &handle.bin_params, &handle.ctx);
-    if (ret != 0 && nvid == handle.init_nvid) {  // else it gets another chance
+    if (!init && needs_more_channels(ret)) {
+        return start_algorithms(handle, true);
+    }
+    if (ret != 0) {
         LOG_LINE(kPhoneLogError, kTag, kUpdate, "AudioVqeVoiceSetParam error: %{public}d", ret);
     }
     return ret;
@@ -398,20 +411,7 @@ int32_t hand_over(algo_handle_t& handle, bool reinit, int32_t nvid)
                                       static_cast<uint32_t>(handle.resident->md_mode));
         }
     }
-    const auto start = [&](bool init) {
-        if (init && !reinit) {
-            mc_await_judgement(&handle.mic_check, handle.algo_config.time_lap);
-        }
-        const int32_t refused = init ? init_algorithms(handle, nvid) : 0;
-        return refused != 0 ? refused : set_algorithm_params(handle, nvid);
-    };
-    int32_t ret = start(reinit || needs_init(handle));
-    if (ret != 0 && nvid != handle.init_nvid) {
-        // The last Init was for another set, and may only have prepared too few channels for this one.
-        LOG_LINE(kPhoneLogInfo, kTag, kUpdate, "nvid(%{public}d) needs an Init of its own, error(%{public}d)", nvid,
-                 ret);
-        ret = start(true);
-    }
+    const int32_t ret = start_algorithms(handle, reinit || needs_init(handle));
     if (ret != 0) {
         handle.nvid = kNoSet;
         return ret < 0 ? ret : -EINVAL;  // the fixed-point chain's own codes are positive
@@ -445,15 +445,11 @@ int32_t use_set(algo_handle_t& handle, int32_t nvid, bool reinit)
     return 0;
 }
 
-// It isn't tried again before the call wants another set than now.
 void give_up_set(algo_handle_t& handle, int32_t nvid, int32_t reason)
 {
     LOG_WARN(kTag, "nvid(%{public}d) can't be used, error(%{public}d)", nvid, reason);
     handle.unusable_nvids.set(static_cast<size_t>(nvid));
     handle.nvid = kNoSet;
-    if (handle.init_nvid == nvid) {
-        handle.algo_initialised = false;  // for others it may have prepared too little
-    }
     if (handle.algo_config.rate != handle.ctx.algoRate) {  // the set had its own
         handle.algo_config.rate = handle.ctx.algoRate;
         handle.geometry_valid = false;
@@ -466,13 +462,9 @@ int32_t update_nv_params_by_nvid(algo_handle_t& handle, int32_t wanted, bool rei
         LOG_ERROR(kTag, "state(%{public}d) is not CONFIGED when try to update nv parameters", handle.state);
         return -EINVAL;
     }
-    // An Init loses what the canceller has learnt. Were a refused set that cost one tried with every new verdict, each
-    // hand on the microphone would bring the echo back for a while.
     const bool is_verdict = !reinit && !force;  // of the algorithms, on microphones or music
-    if (handle.state == kStateConfigured ||
-        (wanted != handle.wanted_nvid && !(is_verdict && handle.refusal_cost_init))) {
+    if (handle.state == kStateConfigured || (wanted != handle.wanted_nvid && !is_verdict)) {
         handle.unusable_nvids.reset();
-        handle.refusal_cost_init = false;
     }
     handle.wanted_nvid = wanted;
     int32_t nvid = find_usable_set(handle, wanted);
