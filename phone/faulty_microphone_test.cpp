@@ -31,7 +31,7 @@ struct Talk : example_phone::Call {
         : route(its_route), voice(speech(route.rate, kSeconds, 1, -26))
     {
         if (scene != 0) {  // with sets of its own for the loudspeaker
-            g_resident_info.scene = scene;
+            app_scene = "measurement";
             route.normal_set = get_nvid_by_scene(route.normal_set, 0, scene);
             route.fault_set = get_nvid_by_scene(route.fault_set, 0, scene);
             replace(route.normal_set, example_phone::loudspeaker(route.rate));

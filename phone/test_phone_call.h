@@ -14,7 +14,7 @@
 
 namespace example_phone {
 
-// Change the phone first (`replace`, `remove`, `files`), then `dial`, then play.
+// Change the phone or the kind of call first (`replace`, `remove`, `files`, `app_scene`), then `dial`, then play.
 class Call {
 public:
     Call()
@@ -35,10 +35,7 @@ public:
     Call(const Call&) = delete;
     ~Call()
     {
-        if (uplink != nullptr) {
-            tx.release(uplink);
-            rx.release(downlink);
-        }
+        hang_up();
         g_algo_place_by_rate[0] = g_algo_place_by_rate[1] = 1;
         g_resident_info = resident_at_start_;
     }
@@ -71,6 +68,7 @@ public:
             throw std::runtime_error("create failed");
         }
         tx.setParameter(uplink, "VOIP_PKGNAME=com.example.call");
+        tx.setParameter(uplink, ("VOIP_APPSCENE=" + app_scene).c_str());
         return tx.set_config(uplink, &format_, 0, device) == 0 && rx.set_config(downlink, &format_, 0, device) == 0 &&
                ready();
     }
@@ -78,6 +76,15 @@ public:
     [[nodiscard]] bool route_to(uint32_t device)
     {
         return tx.set_device(uplink, 0, device) == 0 && rx.set_device(downlink, 0, device) == 0 && ready();
+    }
+
+    void hang_up()
+    {
+        if (uplink != nullptr) {
+            tx.release(uplink);
+            rx.release(downlink);
+        }
+        uplink = downlink = nullptr;
     }
 
     bool ready() const { return up().state >= kStateReady && down().state >= kStateReady; }
@@ -129,6 +136,7 @@ public:
     const voip_module_ops_t& rx = *module_voip_rx.ops;
     void* uplink = nullptr;
     void* downlink = nullptr;
+    std::string app_scene = "voice_call";
 
 private:
     size_t buffer_frames() const { return format_.sample_rate / 50; }

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 
 #include "algo/common/test_tools.h"
 #include "algo/voice/test_chain.h"
@@ -61,6 +62,33 @@ TEST_P(PhoneCall, SendsTheTalkerWithoutEchoAndNoise)
 }
 
 INSTANTIATE_TEST_SUITE_P(EveryDevice, PhoneCall, testing::ValuesIn(kCalls));
+
+// Or whoever reads the log looks for a fault that isn't there.
+TEST(NormalCall, LogsNoErrorOnAnyDevice)
+{
+    for (const int rate : {16000, 48000}) {
+        const Signal talker = signals::speech(rate, 0.1, 1, -26);
+        for (const Device& first : kDevices) {
+            SCOPED_TRACE(first.name + (" at " + std::to_string(rate)));
+            Call call;
+            call.files.add_monitor();
+            call.files.write("/proc/device-tree/audio_hw_config/product_name", "default");
+            std::filesystem::create_directories(call.files.path("/data/vendor/log/audio_logs/audio_hook"));
+            ASSERT_TRUE(call.dial(first.code, static_cast<uint32_t>(rate)));
+            for (const Device& next : kDevices) {
+                for (const Device& device : {next, first}) {
+                    ASSERT_TRUE(call.route_to(device.code));
+                    call.receive(talker);
+                    call.send({talker, talker}, {talker});
+                }
+            }
+            call.hang_up();
+            for (const phone::LogLine& line : call.files.log()) {
+                EXPECT_LT(line.level, kPhoneLogError) << line.text;
+            }
+        }
+    }
+}
 
 // A tone is steady like noise. The first ring counts: whoever calls waits for it.
 TEST(RingTone, ReachesTheEar)

@@ -69,11 +69,12 @@ void destroy_rings(algo_adaptor_t& adaptor, bool with_ref)
     adaptor.built_for = {};
 }
 
-// A ring can't shrink below what it holds. What is too much for the new size is given up.
+// A ring can't shrink below what it holds. One that holds too much is made anew, as one without storage is.
 int resize_ring(ring_buffer_t& ring, size_t bytes, size_t offset)
 {
-    if (ring.base != nullptr && bytes != 0 && ring_buffer_readable(&ring) > bytes) {
+    if (bytes != 0 && (ring.base == nullptr || ring_buffer_readable(&ring) > bytes)) {
         ring_buffer_destroy(&ring);
+        return ring_buffer_create(&ring, bytes, offset);
     }
     return ring_buffer_resize(&ring, bytes, offset);
 }

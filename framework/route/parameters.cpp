@@ -46,9 +46,10 @@ char* cut_at_underscore(char* text)
     return end + 1;
 }
 
+// Before there is a device, the value waits for it.
 int reselect_nv(bool reinit, bool force)
 {
-    return g_handle == nullptr ? 0 : update_nv_params(g_handle, reinit, force);
+    return g_handle == nullptr || g_handle->device == 0 ? 0 : update_nv_params(g_handle, reinit, force);
 }
 
 // The first create of a call reads the configuration anew, maybe right now.
