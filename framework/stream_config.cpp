@@ -65,22 +65,33 @@ void tell_taps_the_rate(uint32_t rate, bool is_uplink)
 }
 
 // Everything of set_config that needs the lock. 0: the direction is processed here.
-int32_t configure(algo_handle_t& handle, const voip_config_t& vconfig)
+//   out_rate   what the downlink's output shall have; 0: the input's rate
+int32_t configure(algo_handle_t& handle, const voip_config_t& vconfig, uint32_t out_rate)
 {
     const bool is_uplink = vconfig.direction == kUplink;
     const int32_t refused = set_config_precheck(&handle, &vconfig);
     if (refused != 0) {
         return refused;
     }
-    const std::array<pcm_config_t, kStreamTypes> before = std::to_array(handle.pcm_config);
+    const auto refuse = [&handle, streams = std::to_array(handle.pcm_config),
+                         algo_rate = handle.algo_config.rate](int32_t result) {
+        std::ranges::copy(streams, handle.pcm_config);
+        handle.algo_config.rate = algo_rate;
+        return result;
+    };
     store_stream_configs(handle, vconfig);
     if (!check_pcm_config(&handle, is_uplink)) {
-        std::ranges::copy(before, handle.pcm_config);
-        return -EINVAL;
+        return refuse(-EINVAL);
+    }
+    set_algo_rate(&handle.algo_config, handle.pcm_config[is_uplink ? kUplinkOut : kDownlinkIn].rate, is_uplink);
+    const bool is_for_dsp = choose_algo_type_by_rate(&handle, is_uplink) == 1;
+    if (!is_for_dsp && out_rate != 0 && out_rate != vconfig.pcm.rate) {
+        LOG_WARN(kTag, "[%{public}s] output rate %{public}u is not the input's, %{public}u",
+                 direction_name(vconfig.direction), out_rate, vconfig.pcm.rate);
+        return refuse(-EOPNOTSUPP);
     }
     handle.geometry_valid = false;
-    set_algo_rate(&handle.algo_config, handle.pcm_config[is_uplink ? kUplinkOut : kDownlinkIn].rate, is_uplink);
-    if (choose_algo_type_by_rate(&handle, is_uplink) == 1) {
+    if (is_for_dsp) {
         return -EOPNOTSUPP;
     }
     set_pcm_bpf(&handle, is_uplink);
@@ -133,7 +144,8 @@ int32_t set_config(void* vhandle, const voip_stream_format_t* format, uint32_t i
                  out_device);
     }
     const voip_config_t vconfig = make_config(*format, direction);
-    const int32_t ret = configure(*static_cast<algo_handle_t*>(vhandle), vconfig);
+    const uint32_t out_rate = direction == kDownlink ? format->out_sample_rate : 0;
+    const int32_t ret = configure(*static_cast<algo_handle_t*>(vhandle), vconfig, out_rate);
     lock.reset();  // set_device takes it itself
     if (ret != 0) {
         return ret;

@@ -25,9 +25,10 @@ protected:
         return tx.set_config(uplink, &format, 0, kDeviceHandsfree);
     }
 
-    int32_t configure_downlink(uint32_t rate)
+    int32_t configure_downlink(uint32_t rate, uint32_t out_rate = 0)
     {
-        const voip_stream_format_t format = format_of(rate);
+        voip_stream_format_t format = format_of(rate);
+        format.out_sample_rate = out_rate;
         return rx.set_config(downlink, &format, 0, kDeviceHandsfree);
     }
 };
@@ -41,7 +42,7 @@ TEST_F(StreamConfig, TheDspIsToldWhatItProcesses)
     g_voip_algo_type = 0;
     phone::clear_records();
     EXPECT_EQ(configure_uplink(48000), -EOPNOTSUPP);
-    EXPECT_EQ(configure_downlink(16000), -EOPNOTSUPP);
+    EXPECT_EQ(configure_downlink(16000, 48000), -EOPNOTSUPP);  // it may change the rate
     EXPECT_EQ(at(uplink)->state, kStateCreated);
 
     const auto messages = phone::dsp_messages();
@@ -86,6 +87,9 @@ TEST_F(StreamConfig, RefusesWhatItCantProcess)
         EXPECT_EQ(configure_downlink(rate), -EOPNOTSUPP);
     }
     EXPECT_EQ(configure_downlink(0), -EINVAL);
+    EXPECT_EQ(configure_downlink(48000, 16000), -EOPNOTSUPP);
+    EXPECT_TRUE(phone.logged("[DL] output rate 16000 is not the input's, 48000"));
+    EXPECT_EQ(at(downlink)->algo_config.rate, 0u) << "the next configuration chooses";
     EXPECT_EQ(tx.create(&uplink), 0);
     EXPECT_EQ(configure_uplink(16000), -EOPNOTSUPP);
     EXPECT_EQ(at(uplink)->state, kStateCreated);

@@ -337,6 +337,9 @@ TEST_F(FramePath, ARefusedConfigurationChangesNothing)
     EXPECT_EQ(tx.set_config(uplink, &no_reference, 0, kDeviceHandsfree), -EINVAL);
     EXPECT_EQ(tx.set_config(uplink, &no_rate, 0, kDeviceHandsfree), -EINVAL);
     EXPECT_EQ(rx.set_config(downlink, &no_rate, 0, kDeviceHandsfree), -EINVAL);
+    voip_stream_format_t other_output = format_of(48000);
+    other_output.out_sample_rate = 16000;
+    EXPECT_EQ(rx.set_config(downlink, &other_output, 0, kDeviceHandsfree), -EOPNOTSUPP);
     for (const uint32_t device : {kDeviceHandsfree, kDeviceHeadset}) {
         tx.set_device(uplink, 0, device);
         rx.set_device(downlink, 0, device);

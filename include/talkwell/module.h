@@ -46,7 +46,7 @@ typedef struct voip_stream_format_t {
     uint32_t ref_sample_rate;  // echo reference of the uplink: the same
     int16_t ref_channels;
     uint8_t reserved_22[494];
-    uint32_t out_sample_rate;  // downlink output
+    uint32_t out_sample_rate;  // downlink output: the same as sample_rate, or 0
 } voip_stream_format_t;
 static_assert(offsetof(voip_stream_format_t, ref_sample_rate) == 16, "the layout that hosts rely on");
 static_assert(offsetof(voip_stream_format_t, ref_channels) == 20, "the layout that hosts rely on");
@@ -61,8 +61,8 @@ typedef struct voip_module_ops_t {
     // -95: the phone's files leave no device to this library.
     int32_t (*create)(void** handle);
     int32_t (*release)(void* handle);
-    // -95: the audio DSP processes this direction, the host has created it twice, or the rate is no multiple
-    // of 1000 Hz. At 0 the route is set too; only out_device counts.
+    // -95: the audio DSP processes this direction, the host has created it twice, the rate is no multiple of
+    // 1000 Hz, or the downlink's output has another. At 0 the route is set too; only out_device counts.
     int32_t (*set_config)(void* handle, const voip_stream_format_t* format, uint32_t in_device, uint32_t out_device);
     void* slots_3_4[2];
     int32_t (*set_device)(void* handle, uint32_t in_device, uint32_t out_device);
