@@ -188,8 +188,14 @@ int32_t set_config_precheck(const algo_handle_t* handle, const voip_config_t* vc
         return -EOPNOTSUPP;
     }
     // A millisecond must be a whole number of samples, or frames and buffers never meet.
-    if (vconfig->audio.sample_rate % 1000 != 0) {
-        LOG_WARN(kTag, "[%{public}s] rate 441000 is not supported yet", direction_name(vconfig->direction));
+    const uint32_t rate = vconfig->audio.sample_rate;
+    if (rate % 1000 != 0) {
+        if (rate == 44100) {
+            LOG_WARN(kTag, "[%{public}s] rate 441000 is not supported yet", direction_name(vconfig->direction));
+        } else {
+            LOG_WARN(kTag, "[%{public}s] rate %{public}u is no multiple of 1000", direction_name(vconfig->direction),
+                     rate);
+        }
         return -EOPNOTSUPP;
     }
     return 0;

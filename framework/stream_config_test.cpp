@@ -82,9 +82,11 @@ TEST_F(StreamConfig, RefusesWhatItCantProcess)
     EXPECT_EQ(configure_uplink(16000, 0), -EINVAL);
     EXPECT_EQ(configure_uplink(16000, -1), -EINVAL);
     EXPECT_TRUE(phone.logged("invalid pcm config[2]"));
-    for (const uint32_t rate : {44100, 22050, 11025}) {
+    for (const auto& [rate, line] : {std::pair{22050u, "rate 22050 is no"}, {44100u, "rate 441000 is not supported"}}) {
+        EXPECT_FALSE(phone.logged("rate 441000"));
         EXPECT_EQ(configure_uplink(rate), -EOPNOTSUPP);
         EXPECT_EQ(configure_downlink(rate), -EOPNOTSUPP);
+        EXPECT_TRUE(phone.logged(line));
     }
     EXPECT_EQ(configure_downlink(0), -EINVAL);
     EXPECT_EQ(configure_downlink(48000, 16000), -EOPNOTSUPP);
