@@ -22,7 +22,8 @@ constexpr char kUsage[] =
     "                  --mics, loudspeaker\n"
     "  --root FOLDER   the phone's files (settings, parameter sets)\n"
     "  --library FILE  libtalkwell.so\n"
-    "  --out FOLDER    where the WAV files go, a folder for each device (./demo: build/release/call)\n"
+    "  --out FOLDER    where the WAV files go, a folder for each device (./demo: build/release/call);\n"
+    "                  with --mics, in its folder recorded\n"
     "TALKWELL_LOG_LEVEL=info in the environment shows what the library does.\n";
 
 Device parse_device(const std::string& text)

@@ -129,7 +129,6 @@ void play(Call& call, const Device& device, const VoiceLibrary& library, const L
 
 void write_files(const Call& call, const std::filesystem::path& folder)
 {
-    std::filesystem::remove(folder / "1_far_end.wav");
     if (!call.recorded) {
         write_wav(folder / "1_far_end.wav", call.far_end);
     }
@@ -179,7 +178,10 @@ void play_all(const Options& options)
         phone::set_root(std::filesystem::absolute(options.root));
     }
     const VoiceLibrary library(options.library);
-    const std::filesystem::path out = std::filesystem::absolute(options.out).lexically_normal();
+    std::filesystem::path out = std::filesystem::absolute(options.out).lexically_normal();
+    if (input.recorded) {
+        out /= "recorded";  // beside the simulated calls
+    }
     for (const Device& device : options.devices) {
         std::filesystem::create_directories(out / device.name);
         const LogWatch log;
