@@ -10,7 +10,8 @@ namespace {
 constexpr double kHeardBelowLoudestDb = 35;
 constexpr int kPauseBetweenWordsMs = 100;
 constexpr int kRingsOnMs = 400;
-constexpr double kLeastPower = 0.01;  // of 16-bit samples: digital silence counts as -110 dB
+constexpr size_t kHalfSecond = 500 / kBufferMs;  // buffers
+constexpr double kLeastPower = 0.01;             // of 16-bit samples: digital silence counts as -110 dB
 
 std::vector<double> buffer_powers(const Sound& sound)
 {
@@ -62,6 +63,34 @@ Moments after(double seconds, Moments moments)
 {
     std::fill_n(moments.begin(), std::min(moments.size(), static_cast<size_t>(seconds * 1000 / kBufferMs)), false);
     return moments;
+}
+
+Moments median_half_second(const Sound& before, const Sound& after, const Moments& moments)
+{
+    const std::vector<double> powers_before = buffer_powers(before);
+    const std::vector<double> powers_after = buffer_powers(after);
+    struct HalfSecond {
+        std::vector<size_t> buffers;
+        double before = kLeastPower, after = kLeastPower;
+    };
+    std::vector<HalfSecond> parts;
+    for (size_t i = 0, count = 0; i < moments.size(); ++i) {
+        if (moments[i]) {
+            HalfSecond& part = count++ % kHalfSecond == 0 ? parts.emplace_back() : parts.back();
+            part.buffers.push_back(i);
+            part.before += powers_before[i];
+            part.after += powers_after[i];
+        }
+    }
+    Moments found(moments.size());
+    if (!parts.empty()) {
+        const auto median = parts.begin() + static_cast<std::ptrdiff_t>(parts.size() / 2);
+        std::ranges::nth_element(parts, median, {}, [](const HalfSecond& part) { return part.after / part.before; });
+        for (const size_t i : median->buffers) {
+            found[i] = true;
+        }
+    }
+    return found;
 }
 
 std::optional<double> level_db(const Sound& sound, const Moments& moments)

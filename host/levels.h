@@ -15,6 +15,9 @@ Moments talking(const Sound& voice);
 Moments silent(const Sound& voice);
 Moments both(Moments a, const Moments& b);
 Moments after(double seconds, Moments moments);
+// Of the half seconds that these moments add up to, the one whose change of level is the median. A mean
+// would tell only of the loudest: of those in which the other side talks, too.
+Moments median_half_second(const Sound& before, const Sound& after, const Moments& moments);
 
 // dB re full scale; none without such moments.
 std::optional<double> level_db(const Sound& sound, const Moments& moments);

@@ -137,11 +137,12 @@ void write_files(const Call& call, const std::filesystem::path& folder)
     write_wav(folder / "4_sent.wav", call.sent);
 }
 
-void print_levels(const char* name, const Sound& before, const Sound& after, const Moments& moments)
+void print_levels(const char* name, const Sound& before, const Sound& after, const Moments& moments,
+                  const char* remark = "")
 {
     if (const std::optional<double> in = level_db(before, moments)) {
         const double out = *level_db(after, moments);
-        std::printf("  %-18s %7.1f %7.1f %+7.1f\n", name, *in, out, out - *in);
+        std::printf("  %-18s %7.1f %7.1f %+7.1f%s\n", name, *in, out, out - *in, remark);
     }
 }
 
@@ -158,7 +159,9 @@ void print_result(const Call& call, const Device& device, const LogWatch& log)
     const Moments far_talks = talking(call.loudspeaker);
     const Moments far_silent = silent(call.loudspeaker);
     if (call.recorded) {  // nobody knows when the near end talks
-        print_levels("far end talks", call.microphones, call.sent, after(kSettleSeconds, far_talks));
+        print_levels("far end talks", call.microphones, call.sent,
+                     median_half_second(call.microphones, call.sent, after(kSettleSeconds, far_talks)),
+                     "  in the median half second; the echo is gone if this is far below 0");
         print_levels("far end is silent", call.microphones, call.sent, far_silent);
     } else {
         const Moments near_silent = after(kSettleSeconds, silent(call.near_end));
