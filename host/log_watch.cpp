@@ -63,6 +63,13 @@ constexpr Module kFixedModules[] = {{kVoiceAecBase, "the echo canceller"},
                                     {kVoiceDdrcBase, "the multi-band compressor"},
                                     {kVoiceDnnBase, "the scene classifier"}};
 
+constexpr struct {
+    const char* name;
+    const char* weights;
+} kNetworks[] = {{"the neural noise reducer", "voip_nnnr.prm"},
+                 {"the music detector", "voip_md.prm"},
+                 {"the neural residual-echo suppressor", "voip_aires.prm"}};
+
 // "the AGC with -383 (its own code -33)". In an uplink frame the pre-processing hands on the microphone
 // management's codes, and these fall among the downlink equaliser's, which only a set or a downlink frame has.
 std::string who_answered(int code, bool in_uplink_frame = false)
@@ -144,6 +151,11 @@ void LogWatch::read(const std::string& text, bool is_error)
     number_after(text, "nv_params: nvid: ", set_);
     number_after(text, "algo sample rate: ", rate_);
     number_after(text, "algo channels[0]: ", microphones_);
+    for (const auto& [name, weights] : kNetworks) {
+        if (has(text, "goes on without what needs") && has(text, weights)) {
+            networks_off_.insert(name + (" stays off: " + quoted_path(text)) + " is missing or has another size");
+        }
+    }
     if (!problem_.empty()) {
         return;
     }

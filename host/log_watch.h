@@ -3,6 +3,7 @@
 // a phone must hear of it.
 #pragma once
 
+#include <set>
 #include <string>
 
 class LogWatch {
@@ -16,6 +17,8 @@ public:
     // call isn't processed as the phone's files say.
     void check() const;
 
+    // A line for each neural network that the set switches on and the phone has no weights for.
+    const std::set<std::string>& networks_off() const { return networks_off_; }
     int parameter_set() const { return set_; }
     int algorithm_rate() const { return rate_; }      // Hz
     int microphones() const { return microphones_; }  // that the set listens to
@@ -25,6 +28,7 @@ private:
 
     std::string problem_;  // the first one
     std::string last_error_;
+    std::set<std::string> networks_off_;
     bool file_unreadable_ = false;
     int set_ = -1;
     int rate_ = 0;
