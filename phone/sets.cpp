@@ -53,7 +53,11 @@ std::string parameter_file(const std::vector<ParameterSet>& sets)
     constexpr size_t kValues = kVqeParamBytes / 2;
     std::string text =
         "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
-        "<!-- Written by the build from phone/*_sets.cpp: hexadecimal 16-bit values. -->\n"
+        "<!-- Written by the build from phone/*_sets.cpp. Values are hexadecimal: value n, from 0,\n"
+        "     holds the bytes 2n (lower half) and 2n + 1 of the set's record.\n"
+        "       set 0            voip_misc_nv_t    framework/settings/shared_config.h\n"
+        "       handset sets     AudioVoiceParams  algo/voice/param_blob.h\n"
+        "       all other sets   ParamBlob         algo/vqe/chain/param_blob.h -->\n"
         "<VOIP>\n"
         " <NV_LENGTH VALUE=\"" +
         std::to_string(kValues) + "\"/>\n";

@@ -57,7 +57,7 @@ bool save_para_value(const char* text, uint16_t* block)
 {
     value_list_t list = open_value_list(text, kValueDigitsMax);
     for (size_t count = 0;; count++) {
-        uint16_t value = 0;
+        uint32_t value = 0;
         const ListItem item = next_value(list, &value);
         if (item == ListItem::kEnd) {
             return true;
@@ -66,7 +66,7 @@ bool save_para_value(const char* text, uint16_t* block)
             LOG_DSP(kPhoneLogError, "value %{public}zu is too long or too many", count);
             return false;
         }
-        block[count] = value;
+        block[count] = static_cast<uint16_t>(value);
     }
 }
 

@@ -21,6 +21,9 @@ constexpr int kDefaultSetValues = 512;
 constexpr size_t kIdValues = 2;  // in front of a set's parameters
 constexpr uint16_t kBadSet = 0xFFFF;
 constexpr size_t kSetValueDigits = 6;  // "0xFFFF"
+// A set may end early: with its record, or with its last value that isn't 0. One that
+// lacks no more than this has lost them in somebody's editor.
+constexpr size_t kLostValuesMax = 8;
 // Far above any tuned store: a mistyped length must not take all of the phone's memory.
 constexpr size_t kMaxStoreBytes = size_t{64} << 20;
 
@@ -45,9 +48,15 @@ bool read_set(const char* text, int nvid, size_t n, uint16_t* parameters)
 {
     value_list_t list = open_value_list(text, kSetValueDigits);
     for (size_t count = 0;; count++) {
-        uint16_t value = 0;
+        uint32_t value = 0;
         switch (next_value(list, &value)) {
             case ListItem::kEnd:
+                if (count < n && n - count <= kLostValuesMax) {
+                    LOG_WARN(kTag,
+                             "nvid(%{public}d) has %{public}zu of %{public}zu values: those behind a missing one are "
+                             "in the wrong place",
+                             nvid, count, n);
+                }
                 return true;
             case ListItem::kTooLong:
                 LOG_ERROR(kTag, "voip algo value of index(%{public}zu) is over 0xFFFF", count + kIdValues);
@@ -58,7 +67,13 @@ bool read_set(const char* text, int nvid, size_t n, uint16_t* parameters)
                               n + kIdValues);
                     return false;
                 }
-                parameters[count] = value;
+                if (value > 0xFFFF) {
+                    LOG_WARN(kTag,
+                             "nvid(%{public}d) has the value %{public}X, which counts as %{public}04X: values are "
+                             "hexadecimal, up to FFFF",
+                             nvid, value, value & 0xFFFF);
+                }
+                parameters[count] = static_cast<uint16_t>(value);
         }
     }
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "platform/host/test_phone.h"
 
 using phone::TestPhone;
@@ -64,6 +66,32 @@ TEST_F(NvStore, ReadsTheValueLists)
     }
     EXPECT_TRUE(phone_.logged("parameters count of nvid(7) is greater than 6"));
     EXPECT_TRUE(phone_.logged("voip algo value of index(2) is over 0xFFFF"));
+}
+
+// A slip of whoever edits the file counts as it stands, and the log names the set.
+TEST_F(NvStore, WarnsOfValuesThatAreTooLargeOrLost)
+{
+    const struct {
+        const char* first;
+        int others;
+        const char* warning;  // null: none
+    } kCases[] = {
+        {"[1", 511, nullptr},
+        {"[1", 255, nullptr},  // ends with its record
+        {"[1", 510, "nvid(7) has 511 of 512 values"},
+        {"[10362", 511, "nvid(7) has the value 10362, which counts as 0362"},
+    };
+    for (const auto& c : kCases) {
+        std::string text = c.first;
+        for (int i = 0; i < c.others; i++) {
+            text += ",FFFF";
+        }
+        phone_.clear_log();
+        EXPECT_EQ(values_of(512, text + "]").back(), c.others == 511 ? 0xFFFF : 0);
+        const std::vector<phone::LogLine> log = phone_.log();
+        EXPECT_EQ(std::ranges::count(log, kPhoneLogWarn, &phone::LogLine::level), c.warning == nullptr ? 0 : 1);
+        EXPECT_TRUE(c.warning == nullptr || phone_.logged(c.warning)) << c.warning;
+    }
 }
 
 TEST_F(NvStore, FindsSetsByIdTheFirstOneFirst)

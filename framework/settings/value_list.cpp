@@ -17,7 +17,7 @@ value_list_t open_value_list(const char* text, size_t digits_max)
     return {*text == '\0' ? text : text + 1, digits_max};
 }
 
-ListItem next_value(value_list_t& list, uint16_t* value)
+ListItem next_value(value_list_t& list, uint32_t* value)
 {
     char digits[kValueDigitsMax + 1] = {};
     size_t count = 0;
@@ -33,7 +33,7 @@ ListItem next_value(value_list_t& list, uint16_t* value)
             if (c == ']') {
                 list.next += std::strlen(list.next);
             }
-            *value = static_cast<uint16_t>(std::strtoul(digits, nullptr, 16));
+            *value = static_cast<uint32_t>(std::strtoul(digits, nullptr, 16));
             return ListItem::kValue;
         }
     }

@@ -21,5 +21,6 @@ enum class ListItem { kValue, kTooLong, kEnd };
 
 value_list_t open_value_list(const char* text, size_t digits_max);
 
-// The list's next value. Nothing more is read after kTooLong and kEnd.
-ListItem next_value(value_list_t& list, uint16_t* value);
+// The list's next value, which may lie above 0xFFFF: its low 16 bits count. Nothing more
+// is read after kTooLong and kEnd.
+ListItem next_value(value_list_t& list, uint32_t* value);
