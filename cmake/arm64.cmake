@@ -15,6 +15,9 @@ set(CMAKE_SHARED_LINKER_FLAGS_INIT -fuse-ld=lld)
 # Headers, libraries and CMake packages come from this folder, never from the machine
 # that builds. scripts/make_sysroot fills it with Debian's.
 cmake_path(SET CMAKE_SYSROOT NORMALIZE ${CMAKE_CURRENT_LIST_DIR}/../build/sysroot)
+if(NOT EXISTS ${CMAKE_SYSROOT}/usr)
+  message(FATAL_ERROR "Run scripts/make_sysroot first: it fills ${CMAKE_SYSROOT}")
+endif()
 set(CMAKE_FIND_ROOT_PATH_MODE_PROGRAM NEVER)
 set(CMAKE_FIND_ROOT_PATH_MODE_INCLUDE ONLY)
 set(CMAKE_FIND_ROOT_PATH_MODE_LIBRARY ONLY)
