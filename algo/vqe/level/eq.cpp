@@ -25,17 +25,6 @@ constexpr std::array<float, kLength> kaiser_window()
     return window;
 }
 
-constexpr std::array<int32_t, 50> upper_edges()
-{
-    std::array<int32_t, 50> edges = {60,   100,  150,  200,  250,  350,  500,  800,  1200, 1600,
-                                     2000, 2400, 2500, 2800, 3100, 3400, 3600, 3800, 3900, 4000,
-                                     4500, 5000, 5500, 6000, 6500, 7000, 7300, 7600, 7800, 8000};
-    for (int band = 30; band < 50; ++band) {
-        edges[band] = 8800 + 800 * (band - 30);
-    }
-    return edges;
-}
-
 // The magnitudes of a response's bins below the Nyquist bin; they lie in `work`.
 float* magnitudes(VqeEqState& state, const float* response, float* work)
 {
@@ -71,7 +60,7 @@ void multiply(float* spectrum, const float* gains, int bins)
 
 extern "C" {
 
-constinit const std::array<int32_t, 50> AUDIO_EQ_FIR_BAND = upper_edges();
+constinit const std::array<int32_t, 50> AUDIO_EQ_FIR_BAND = kVqeEqBandEnds;
 constinit const std::array<float, 512> AUDIO_EQ_FIR_SWIN_512 = kaiser_window<512>();
 constinit const std::array<float, 1024> AUDIO_EQ_FIR_SWIN_1024 = kaiser_window<1024>();
 

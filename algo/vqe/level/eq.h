@@ -12,8 +12,17 @@
 #include "algo/float_frame/freq_data.h"
 #include "talkwell/export.h"
 
+// Where each band ends, Hz.
+constexpr std::array<int32_t, 50> kVqeEqBandEnds = {
+    60,    100,   150,   200,   250,   350,   500,   800,   1200,  1600,   // 0 .. 9
+    2000,  2400,  2500,  2800,  3100,  3400,  3600,  3800,  3900,  4000,   // 10 .. 19
+    4500,  5000,  5500,  6000,  6500,  7000,  7300,  7600,  7800,  8000,   // 20 .. 29
+    8800,  9600,  10400, 11200, 12000, 12800, 13600, 14400, 15200, 16000,  // 30 .. 39
+    16800, 17600, 18400, 19200, 20000, 20800, 21600, 22400, 23200, 24000,  // 40 .. 49
+};
+
 struct VqeEqParams {
-    int8_t gainsDb[50];  // -50 .. 20, up to each frequency of AUDIO_EQ_FIR_BAND
+    int8_t gainsDb[50];  // -50 .. 20, one for each of kVqeEqBandEnds
     int8_t offsetDb;     // added to every gain
     uint8_t reserved[5];
 };
@@ -69,7 +78,7 @@ constexpr uint32_t kEqStateBytes = 29344;
 
 extern "C" {
 
-extern TALKWELL_API const std::array<int32_t, 50> AUDIO_EQ_FIR_BAND;  // the upper edge of each band, Hz
+extern TALKWELL_API const std::array<int32_t, 50> AUDIO_EQ_FIR_BAND;  // kVqeEqBandEnds
 extern TALKWELL_API const std::array<float, 512> AUDIO_EQ_FIR_SWIN_512;
 extern TALKWELL_API const std::array<float, 1024> AUDIO_EQ_FIR_SWIN_1024;
 
