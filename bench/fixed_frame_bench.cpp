@@ -1,11 +1,11 @@
 // What the fixed-point modules share, for one 10 ms frame at 16 kHz.
 #include <benchmark/benchmark.h>
 
+#include "algo/chain_fixed/level/limiter.h"
 #include "algo/common/test_signals.h"
 #include "algo/common/test_tools.h"
 #include "algo/fixed_frame/kalman.h"
 #include "algo/fixed_frame/test_frames.h"
-#include "algo/voice/level/limiter.h"
 
 namespace {
 

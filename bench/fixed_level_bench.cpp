@@ -5,11 +5,11 @@
 
 #include <span>
 
-#include "algo/voice/level/ave.h"
-#include "algo/voice/level/bwe.h"
-#include "algo/voice/level/test_stages.h"
-#include "algo/voice/mic/mic_state.h"
-#include "algo/voice/scene/scene_classifier.h"
+#include "algo/chain_fixed/level/ave.h"
+#include "algo/chain_fixed/level/bwe.h"
+#include "algo/chain_fixed/level/test_stages.h"
+#include "algo/chain_fixed/mic/mic_state.h"
+#include "algo/chain_fixed/scene/scene_classifier.h"
 #include "bench/real_time.h"
 #include "phone/sets.h"
 

@@ -2,7 +2,7 @@
 // passing through, with nothing but a flat equaliser, with one module more, and as the example phone has it.
 #include <benchmark/benchmark.h>
 
-#include "algo/voice/test_chain.h"
+#include "algo/chain_fixed/test_chain.h"
 #include "bench/real_time.h"
 #include "phone/sets.h"
 

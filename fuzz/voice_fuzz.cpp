@@ -7,7 +7,7 @@
 // played, so that five bytes already bring a strange record to its module's frame.
 //
 // Slow: a run takes one input in 25.
-#include "algo/voice/test_chain.h"
+#include "algo/chain_fixed/test_chain.h"
 #include "fuzz/call_fuzz.h"
 #include "phone/sets.h"
 

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <stdexcept>
 
-#include "algo/voice/codes.h"
+#include "algo/chain_fixed/codes.h"
 #include "algo/vqe/chain/chain.h"
 #include "platform/host/phone_hooks.h"
 

@@ -1,8 +1,8 @@
 // What the handset's AGC, DRC, equaliser and limiter do to a call, through the fixed-point chain.
 #include <gtest/gtest.h>
 
-#include "algo/voice/level/test_stages.h"
-#include "algo/voice/test_chain.h"
+#include "algo/chain_fixed/level/test_stages.h"
+#include "algo/chain_fixed/test_chain.h"
 #include "phone/sets.h"
 
 namespace {

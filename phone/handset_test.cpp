@@ -1,8 +1,8 @@
 // Calls on the handset, through the module operations and the fixed-point chain.
 #include <gtest/gtest.h>
 
+#include "algo/chain_fixed/test_chain.h"
 #include "algo/common/test_tools.h"
-#include "algo/voice/test_chain.h"
 #include "phone/test_phone_call.h"
 #include "phone/test_scene.h"
 

@@ -4,7 +4,7 @@
 #include <array>
 #include <functional>
 
-#include "algo/voice/test_chain.h"
+#include "algo/chain_fixed/test_chain.h"
 #include "phone/test_phone_call.h"
 #include "phone/test_scene.h"
 

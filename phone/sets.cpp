@@ -56,7 +56,7 @@ std::string parameter_file(const std::vector<ParameterSet>& sets)
         "<!-- Written by the build from phone/*_sets.cpp. Values are hexadecimal: value n, from 0,\n"
         "     holds the bytes 2n (lower half) and 2n + 1 of the set's record.\n"
         "       set 0            voip_misc_nv_t    framework/settings/shared_config.h\n"
-        "       handset sets     AudioVoiceParams  algo/voice/param_blob.h\n"
+        "       handset sets     AudioVoiceParams  algo/chain_fixed/param_blob.h\n"
         "       all other sets   ParamBlob         algo/vqe/chain/param_blob.h -->\n"
         "<VOIP>\n"
         " <NV_LENGTH VALUE=\"" +

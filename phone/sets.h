@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "algo/voice/param_blob.h"
+#include "algo/chain_fixed/param_blob.h"
 #include "algo/vqe/chain/param_blob.h"
 
 namespace example_phone {

@@ -6,8 +6,8 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "algo/chain_fixed/test_chain.h"
 #include "algo/common/test_tools.h"
-#include "algo/voice/test_chain.h"
 #include "phone/test_phone_call.h"
 #include "phone/test_scene.h"
 

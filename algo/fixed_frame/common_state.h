@@ -64,7 +64,7 @@ struct AudioCommonMicSlot {
     int16_t highBand[kCommonBandFrame];
 };
 
-// Nine band gains for each of the second and third microphone; algo/voice/pre/calibration.h has the bits.
+// Nine band gains for each of the second and third microphone; algo/chain_fixed/pre/calibration.h has the bits.
 struct AudioCalibrationParams {
     uint8_t bytes[12];
 };

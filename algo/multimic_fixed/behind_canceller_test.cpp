@@ -2,8 +2,8 @@
 // taken out must not come back through them.
 #include <gtest/gtest.h>
 
+#include "algo/chain_fixed/test_chain.h"
 #include "algo/multimic_fixed/handsfree/test_mmhf.h"
-#include "algo/voice/test_chain.h"
 
 namespace {
 

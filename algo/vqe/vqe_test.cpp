@@ -8,8 +8,8 @@
 #include <functional>
 #include <numbers>
 
+#include "algo/chain_fixed/test_chain.h"
 #include "algo/nr_float/neural/test_weights.h"
-#include "algo/voice/test_chain.h"
 #include "algo/vqe/call_fixture.h"
 #include "algo/vqe/chain/chain.h"
 #include "algo/vqe/handle.h"

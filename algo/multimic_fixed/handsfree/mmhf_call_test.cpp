@@ -1,9 +1,9 @@
 // What the hands-free noise reducer does to sound, in the chain and alone.
 #include <gtest/gtest.h>
 
+#include "algo/chain_fixed/test_chain.h"
 #include "algo/common/test_tools.h"
 #include "algo/multimic_fixed/handsfree/test_mmhf.h"
-#include "algo/voice/test_chain.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // What MMHES does to a headset's sound, in the chain and alone.
 #include <gtest/gtest.h>
 
+#include "algo/chain_fixed/test_chain.h"
 #include "algo/common/test_tools.h"
 #include "algo/multimic_fixed/headset/test_mmhes.h"
-#include "algo/voice/test_chain.h"
 
 namespace mmhes_test {
 namespace {

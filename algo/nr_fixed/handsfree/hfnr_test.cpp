@@ -4,9 +4,9 @@
 
 #include <functional>
 
+#include "algo/chain_fixed/test_chain.h"
 #include "algo/common/test_tools.h"
 #include "algo/nr_fixed/handsfree/hfnr_state.h"
-#include "algo/voice/test_chain.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "algo/voice/test_chain.h"
+#include "algo/chain_fixed/test_chain.h"
 
 namespace {
 

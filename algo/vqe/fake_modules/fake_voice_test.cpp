@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "algo/voice/voice.h"
+#include "algo/chain_fixed/voice.h"
 #include "algo/vqe/fake_modules/fake_modules.h"
 
 extern "C" {

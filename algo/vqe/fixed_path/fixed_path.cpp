@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "algo/chain_fixed/param_blob.h"
+#include "algo/chain_fixed/voice.h"
 #include "algo/common/float/float.h"
-#include "algo/voice/param_blob.h"
-#include "algo/voice/voice.h"
 #include "algo/vqe/codes.h"
 #include "algo/vqe/fixed_path/rate_converter.h"
 
