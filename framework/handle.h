@@ -101,7 +101,7 @@ struct algo_handle_t {
 
     nv_reselect_t nv_reselect;
     uint32_t refused_calls[kDirections];  // process calls that found the handle not ready
-    size_t algo_frames[kDirections];      // algorithm samples per channel of the last host buffer
+    size_t algo_samples[kDirections];     // what get_frame_in found for the last host buffer
 };
 
 // Held by every module operation, across all work on a frame. Functions that

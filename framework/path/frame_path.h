@@ -53,6 +53,7 @@ TALKWELL_API int32_t process_check(algo_handle_t* handle, const audio_buffer_t* 
                                    const audio_buffer_t* ref, uint32_t direction);
 TALKWELL_API int32_t framecount_check(const algo_handle_t* handle, const audio_buffer_t* in, const audio_buffer_t* ref,
                                       uint32_t direction);
+// The buffer's samples per channel, at the algorithms' rate.
 TALKWELL_API size_t get_frame_in(algo_handle_t* handle, const audio_buffer_t* in, uint32_t direction);
 TALKWELL_API int32_t try_create_adaptor(algo_handle_t* handle, const audio_buffer_t* in, uint32_t direction);
 

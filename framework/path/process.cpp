@@ -323,20 +323,20 @@ int32_t framecount_check(const algo_handle_t* handle, const audio_buffer_t* in, 
 
 size_t get_frame_in(algo_handle_t* handle, const audio_buffer_t* in, uint32_t direction)
 {
-    size_t& algo_frames = handle->algo_frames[direction];
+    size_t& algo_samples = handle->algo_samples[direction];
     if (in->frameCount == handle->last_frames[direction]) {
-        return algo_frames;
+        return algo_samples;
     }
     LOG_INFO(kTag, "direct: %{public}d, abuf frames in/last: %{public}zu/%{public}zu", direction, in->frameCount,
              handle->last_frames[direction]);
-    const int type = direction == kUplink ? kUplinkIn : kDownlinkOut;
+    const int type = direction == kUplink ? kUplinkIn : kDownlinkIn;
     const uint32_t rate = handle->pcm_config[type].rate;
     if (rate == 0) {
         LOG_ERROR(kTag, "pcm_config[%{public}d].rate is 0", type);
     } else {
-        algo_frames = in->frameCount * handle->algo_config.rate / rate;
+        algo_samples = in->frameCount * handle->algo_config.rate / rate;
     }
-    return algo_frames;
+    return algo_samples;
 }
 
 algo_adaptor_config_t adaptor_config(algo_handle_t* handle, uint32_t direction)
