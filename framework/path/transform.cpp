@@ -86,9 +86,9 @@ int32_t fit_resampler(algo_handle_t& handle, int type, BufferNeeds& largest)
                      "create_resampler for type(%{public}d) error: %{public}d", type, ret);
             return ret < 0 ? ret : -EINVAL;
         }
-        record_resampler(handle, type, in_rate, out_rate, largest);
     }
-    if (info.time_lap[type] < handle.algo_config.time_lap) {
+    // Longer frames need larger buffers.
+    if (resampler != nullptr && (!fits || info.time_lap[type] < handle.algo_config.time_lap)) {
         record_resampler(handle, type, in_rate, out_rate, largest);
     }
     return 0;

@@ -84,6 +84,7 @@ TEST(Transform, EqualRatesNeedNoResampler)
         Handle handle(16000, 16000, c.format);
         ASSERT_EQ(try_create_resampler(handle.self.get(), kUplink), 0);
         EXPECT_THAT(handle->transform_info.resamplers, Each(nullptr));
+        EXPECT_EQ(handle->transform_info.resampler_buf[kUplink].bytes, 0u);
 
         std::vector<int32_t> wide(160 * 4);
         std::vector<int16_t> narrow(160 * 4), planes(160 * 2, 99);
