@@ -153,8 +153,11 @@ void LogWatch::read(const std::string& text, bool is_error)
     number_after(text, "algo channels[0]: ", microphones_);
     for (const auto& [name, weights] : kNetworks) {
         if (has(text, "goes on without what needs") && has(text, weights)) {
-            networks_off_.insert(name + (" stays off: " + quoted_path(text)) + " is missing or has another size");
+            warnings_.insert(name + (" stays off: " + quoted_path(text)) + " is missing or has another size");
         }
+    }
+    if (has(text, "which counts as") || has(text, "behind a missing one")) {
+        warnings_.insert(text);
     }
     if (!problem_.empty()) {
         return;

@@ -17,8 +17,8 @@ public:
     // call isn't processed as the phone's files say.
     void check() const;
 
-    // A line for each neural network that the set switches on and the phone has no weights for.
-    const std::set<std::string>& networks_off() const { return networks_off_; }
+    // A line for each network that stays off for want of its weights, and for each slip in the sets' values.
+    const std::set<std::string>& warnings() const { return warnings_; }
     int parameter_set() const { return set_; }
     int algorithm_rate() const { return rate_; }      // Hz
     int microphones() const { return microphones_; }  // that the set listens to
@@ -28,7 +28,7 @@ private:
 
     std::string problem_;  // the first one
     std::string last_error_;
-    std::set<std::string> networks_off_;
+    std::set<std::string> warnings_;
     bool file_unreadable_ = false;
     int set_ = -1;
     int rate_ = 0;

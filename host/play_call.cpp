@@ -155,8 +155,8 @@ void print_result(const Call& call, const Device& device, const LogWatch& log)
         std::printf("  the set listens to %d microphones, and the recording has %zu\n", log.microphones(),
                     call.live_microphones);
     }
-    for (const std::string& network : log.networks_off()) {
-        std::printf("  %s\n", network.c_str());
+    for (const std::string& warning : log.warnings()) {
+        std::printf("  %s\n", warning.c_str());
     }
     std::printf("  %-18s %7s %7s %7s\n", "dB re full scale", "before", "after", "change");
     const Moments far_talks = talking(call.loudspeaker);
