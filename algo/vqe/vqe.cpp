@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "algo/common/checks.h"
+#include "algo/common/rules.h"
 #include "algo/vqe/chain/chain.h"
 #include "algo/vqe/downlink/downlink.h"
 #include "algo/vqe/fixed_path/fixed_path.h"
@@ -32,11 +33,8 @@ int32_t instance_sizes(int directions, int32_t& up, uint32_t& down)
 
 int32_t memory_size(int directions, VqeMemSize* size)
 {
-    if (size == nullptr) {
-        return kVqeNullSize;
-    }
-    if (misaligned(size, 4)) {
-        return kVqeMisaligned;
+    if (const int32_t error = pointer_code(size, kVqeNullSize, kVqeMisaligned, 4); error != 0) {
+        return error;
     }
     int32_t up = 0;
     uint32_t down = 0;
@@ -52,25 +50,13 @@ int32_t memory_size(int directions, VqeMemSize* size)
 int32_t check_init(const void* handle, const VqeVoiceParams* params, const void* scratch, uint32_t scratch_bytes,
                    const VqeAlgoContext* context)
 {
-    if (handle == nullptr) {
-        return kVqeNullHandleOrContext;
-    }
-    if (misaligned(handle, 8)) {
-        return kVqeMisaligned;
-    }
-    if (params == nullptr) {
-        return kVqeInitNullParams;
-    }
-    if (misaligned(params, 8)) {
-        return kVqeInitMisalignedParams;
-    }
-    if (scratch == nullptr) {
-        return kVqeNullScratch;
-    }
-    if (scratch_bytes < kVqeScratchBytes) {
-        return kVqeScratchTooSmall;
-    }
-    return context == nullptr ? kVqeNullHandleOrContext : 0;
+    return first_failure({{handle == nullptr, kVqeNullHandleOrContext},
+                          {misaligned(handle, 8), kVqeMisaligned},
+                          {params == nullptr, kVqeInitNullParams},
+                          {misaligned(params, 8), kVqeInitMisalignedParams},
+                          {scratch == nullptr, kVqeNullScratch},
+                          {scratch_bytes < kVqeScratchBytes, kVqeScratchTooSmall},
+                          {context == nullptr, kVqeNullHandleOrContext}});
 }
 
 // Places the wanted instances behind the header, one after the other. False when
@@ -179,17 +165,11 @@ int32_t set_params(int directions, void* memory, const VqeVoiceParams* params, c
     if (context->fixedPath != 0) {
         return fixed_path_set_params(params, *context);
     }
-    if (memory == nullptr) {
-        return kVqeNullInstance;
+    if (const int32_t error = pointer_code(memory, kVqeNullInstance, kVqeMisaligned); error != 0) {
+        return error;
     }
-    if (misaligned(memory, 8)) {
-        return kVqeMisaligned;
-    }
-    if (params == nullptr) {
-        return kVqeNullParams;
-    }
-    if (misaligned(params, 8)) {
-        return kVqeMisalignedParams;
+    if (const int32_t error = pointer_code(params, kVqeNullParams, kVqeMisalignedParams); error != 0) {
+        return error;
     }
     if (bin == nullptr) {
         return kVqeNullBinParams;
@@ -207,22 +187,12 @@ int32_t set_params(int directions, void* memory, const VqeVoiceParams* params, c
 int32_t check_apply(const void* handle, const VqeIoChannels* io, const void* scratch, uint32_t scratch_bytes,
                     const VqeAlgoContext* context)
 {
-    if (handle == nullptr) {
-        return kVqeNullInstance;
-    }
-    if (misaligned(handle, 8)) {
-        return kVqeMisaligned;
-    }
-    if (scratch == nullptr) {
-        return kVqeNullScratch;
-    }
-    if (scratch_bytes < kVqeScratchBytes) {
-        return kVqeScratchTooSmall;
-    }
-    if (io == nullptr) {
-        return kVqeNullIo;
-    }
-    return context == nullptr ? kVqeNullHandleOrContext : 0;
+    return first_failure({{handle == nullptr, kVqeNullInstance},
+                          {misaligned(handle, 8), kVqeMisaligned},
+                          {scratch == nullptr, kVqeNullScratch},
+                          {scratch_bytes < kVqeScratchBytes, kVqeScratchTooSmall},
+                          {io == nullptr, kVqeNullIo},
+                          {context == nullptr, kVqeNullHandleOrContext}});
 }
 
 int32_t apply_downlink(const VqeVoiceHandle& handle, VqeIoChannels& io, void* scratch, uint32_t scratch_bytes,

@@ -117,11 +117,8 @@ int32_t AudioVqeVoiceDownInit(void* handle, const VqeVoiceParams* params, void* 
     if (handle == nullptr) {
         return kVqeDownNullHandle;
     }
-    if (params == nullptr) {
-        return kVqeDownInitNullParams;
-    }
-    if (misaligned(params, 8)) {
-        return kVqeDownInitMisalignedParams;
+    if (const int32_t error = pointer_code(params, kVqeDownInitNullParams, kVqeDownInitMisalignedParams); error != 0) {
+        return error;
     }
     if (scratch == nullptr) {
         return kVqeDownNullScratch;
@@ -170,11 +167,8 @@ int32_t AudioVqeVoiceDownSetParam(VqeDownInstance* down, const VqeVoiceParams* p
     if (down == nullptr) {
         return kVqeDownNullInstance;
     }
-    if (params == nullptr) {
-        return kVqeDownNullParams;
-    }
-    if (misaligned(params, 8)) {
-        return kVqeDownMisalignedParams;
+    if (const int32_t error = pointer_code(params, kVqeDownNullParams, kVqeDownMisalignedParams); error != 0) {
+        return error;
     }
     if (down->magic != kInstanceMagic) {
         return kVqeDownNotInitialised;
@@ -197,11 +191,8 @@ int32_t AudioVqeVoiceDownApplyCheck(const VqeDownInstance* down, const VqeIoChan
     if (down == nullptr) {
         return kVqeDownApplyNullInstance;
     }
-    if (io == nullptr) {
-        return kVqeDownApplyNullIo;
-    }
-    if (misaligned(io, 4)) {
-        return kVqeDownApplyMisalignedIo;
+    if (const int32_t error = pointer_code(io, kVqeDownApplyNullIo, kVqeDownApplyMisalignedIo, 4); error != 0) {
+        return error;
     }
     if (down->magic != kInstanceMagic) {
         return kVqeDownApplyNotInitialised;
@@ -211,17 +202,11 @@ int32_t AudioVqeVoiceDownApplyCheck(const VqeDownInstance* down, const VqeIoChan
     }
     const int16_t* const in = io->slots[0];
     const int16_t* const out = io->slots[kVqeOutputSlot];
-    if (in == nullptr) {
-        return kVqeDownApplyNullInput;
+    if (const int32_t error = pointer_code(in, kVqeDownApplyNullInput, kVqeDownApplyMisalignedInput); error != 0) {
+        return error;
     }
-    if (misaligned(in, 8)) {
-        return kVqeDownApplyMisalignedInput;
-    }
-    if (out == nullptr) {
-        return kVqeDownApplyNullOutput;
-    }
-    if (misaligned(out, 8)) {
-        return kVqeDownApplyMisalignedOutput;
+    if (const int32_t error = pointer_code(out, kVqeDownApplyNullOutput, kVqeDownApplyMisalignedOutput); error != 0) {
+        return error;
     }
     if (scratch_bytes < kVqeScratchBytes) {
         return kVqeDownApplyScratchTooSmall;

@@ -8,6 +8,7 @@
 #include "algo/common/checks.h"
 #include "algo/common/float/float.h"
 #include "algo/common/float/lanes.h"
+#include "algo/common/rules.h"
 
 namespace {
 
@@ -209,11 +210,8 @@ int32_t AudioVqeAgcGetSize(int32_t channels, uint32_t* size)
     if (bad_channel_count(channels)) {
         return kVqeAgcSizeBadChannels;
     }
-    if (size == nullptr) {
-        return kVqeAgcNullSize;
-    }
-    if (misaligned(size, 4)) {
-        return kVqeAgcMisalignedSize;
+    if (const int32_t error = pointer_code(size, kVqeAgcNullSize, kVqeAgcMisalignedSize, 4); error != 0) {
+        return error;
     }
     *size = static_cast<uint32_t>(channels * sizeof(VqeAgcChannel) + sizeof(VqeAgcState));
     return 0;
@@ -221,16 +219,10 @@ int32_t AudioVqeAgcGetSize(int32_t channels, uint32_t* size)
 
 int32_t AudioVqeAgcInitCheck(const VqeAgcState* state, int32_t rate, int32_t channels)
 {
-    if (state == nullptr) {
-        return kVqeAgcInitNullState;
-    }
-    if (misaligned(state, 8)) {
-        return kVqeAgcInitMisalignedState;
-    }
-    if (!known_rate(rate)) {
-        return kVqeAgcBadRate;
-    }
-    return bad_channel_count(channels) ? kVqeAgcInitBadChannels : 0;
+    return first_failure({{state == nullptr, kVqeAgcInitNullState},
+                          {misaligned(state, 8), kVqeAgcInitMisalignedState},
+                          {!known_rate(rate), kVqeAgcBadRate},
+                          {bad_channel_count(channels), kVqeAgcInitBadChannels}});
 }
 
 void AudioVqeAgcInitSetParams(VqeAgcChannel* channel)
@@ -267,36 +259,18 @@ int32_t AudioVqeAgcInit(VqeAgcState* state, int32_t rate, int32_t frame_length, 
 
 int32_t AudioVqeAgcSetParamsCheckNull(const VqeAgcState* state, const VqeAgcParams* params)
 {
-    if (state == nullptr) {
-        return kVqeAgcSetNullState;
-    }
-    if (misaligned(state, 8)) {
-        return kVqeAgcSetMisalignedState;
-    }
-    if (params == nullptr) {
-        return kVqeAgcNullParams;
-    }
-    return misaligned(params, 8) ? kVqeAgcMisalignedParams : 0;
+    const int32_t error = pointer_code(state, kVqeAgcSetNullState, kVqeAgcSetMisalignedState);
+    return error != 0 ? error : pointer_code(params, kVqeAgcNullParams, kVqeAgcMisalignedParams);
 }
 
 int32_t AudioVqeAgcCheckParamsParts(const VqeAgcParams* params)
 {
-    if (params->targetQuarterDb < -120 || params->targetQuarterDb > 120) {
-        return kVqeAgcBadTarget;
-    }
-    if (params->speechThresholdDb > -20) {
-        return kVqeAgcBadSpeechThreshold;
-    }
-    if (params->maxGainQuarterDb > 240) {
-        return kVqeAgcBadMaxGain;
-    }
-    if (params->minGainQuarterDb < -120 || params->minGainQuarterDb > 0) {
-        return kVqeAgcBadMinGain;
-    }
-    if (params->gainStepCentiDb < 1 || params->gainStepCentiDb > 10) {
-        return kVqeAgcBadGainStep;
-    }
-    return params->lowLevelDb < -80 || params->lowLevelDb > 0 ? kVqeAgcBadLowLevel : 0;
+    return first_failure({{outside(params->targetQuarterDb, -120, 120), kVqeAgcBadTarget},
+                          {params->speechThresholdDb > -20, kVqeAgcBadSpeechThreshold},
+                          {params->maxGainQuarterDb > 240, kVqeAgcBadMaxGain},
+                          {outside(params->minGainQuarterDb, -120, 0), kVqeAgcBadMinGain},
+                          {outside(params->gainStepCentiDb, 1, 10), kVqeAgcBadGainStep},
+                          {outside(params->lowLevelDb, -80, 0), kVqeAgcBadLowLevel}});
 }
 
 int32_t AudioVqeAgcCheckParams(const VqeAgcParams* params)
@@ -304,28 +278,17 @@ int32_t AudioVqeAgcCheckParams(const VqeAgcParams* params)
     if (const int32_t error = AudioVqeAgcCheckParamsParts(params); error != 0) {
         return error;
     }
-    const struct {
-        bool bad;
-        int32_t code;
-    } rules[] = {
-        {params->spareSwitch > 1, kVqeAgcBadSpareSwitch},
-        {params->spareCount < 0, kVqeAgcBadSpareCount},
-        {params->spareLevelA > 0, kVqeAgcBadSpareLevelA},
-        {params->spareLevelB > 0, kVqeAgcBadSpareLevelB},
-        {params->snrMode > 2, kVqeAgcBadSnrMode},
-        {params->snrAmountA > 16, kVqeAgcBadSnrAmountA},
-        {params->snrAmountB > 48, kVqeAgcBadSnrAmountB},
-        {params->spareAmount < 0, kVqeAgcBadSpareAmount},
-        {params->slowLevelQ10 < 0, kVqeAgcBadSlowLevelCoef},
-        {params->extraGainQ10 < 0, kVqeAgcBadExtraGainCoef},
-        {params->ignorePeak > 1, kVqeAgcBadIgnorePeak},
-    };
-    for (const auto& rule : rules) {
-        if (rule.bad) {
-            return rule.code;
-        }
-    }
-    return 0;
+    return first_failure({{params->spareSwitch > 1, kVqeAgcBadSpareSwitch},
+                          {params->spareCount < 0, kVqeAgcBadSpareCount},
+                          {params->spareLevelA > 0, kVqeAgcBadSpareLevelA},
+                          {params->spareLevelB > 0, kVqeAgcBadSpareLevelB},
+                          {params->snrMode > 2, kVqeAgcBadSnrMode},
+                          {params->snrAmountA > 16, kVqeAgcBadSnrAmountA},
+                          {params->snrAmountB > 48, kVqeAgcBadSnrAmountB},
+                          {params->spareAmount < 0, kVqeAgcBadSpareAmount},
+                          {params->slowLevelQ10 < 0, kVqeAgcBadSlowLevelCoef},
+                          {params->extraGainQ10 < 0, kVqeAgcBadExtraGainCoef},
+                          {params->ignorePeak > 1, kVqeAgcBadIgnorePeak}});
 }
 
 void AudioVqeAgcSetParamsValue(VqeAgcChannel* channel, const VqeAgcParams* params)
@@ -365,11 +328,9 @@ int32_t AudioVqeAgcSetParams(VqeAgcState* state, const VqeAgcParams* params, int
     }
     for (int i = 0; i < state->channelCount; ++i) {
         VqeAgcChannel* const channel = state->channels[i];
-        if (channel == nullptr) {
-            return kVqeAgcSetNullChannel;
-        }
-        if (misaligned(channel, 8)) {
-            return kVqeAgcSetMisalignedChannel;
+        if (const int32_t error = pointer_code(channel, kVqeAgcSetNullChannel, kVqeAgcSetMisalignedChannel);
+            error != 0) {
+            return error;
         }
         AudioVqeAgcSetParamsValue(channel, params);
         AudioVqeAgcSetParamsImproveSnr(channel, params);
@@ -381,36 +342,24 @@ int32_t AudioVqeAgcSetParams(VqeAgcState* state, const VqeAgcParams* params, int
 int32_t AudioVqeVoiceAgcApplyCheck(const VqeAgcState* state, const VqeFreqData* data, int32_t fft_length,
                                    const float* scratch)
 {
-    if (state == nullptr) {
-        return kVqeAgcApplyNullState;
+    if (const int32_t error = pointer_code(state, kVqeAgcApplyNullState, kVqeAgcApplyMisalignedState); error != 0) {
+        return error;
     }
-    if (misaligned(state, 8)) {
-        return kVqeAgcApplyMisalignedState;
-    }
-    if (data == nullptr) {
-        return kVqeAgcNullData;
-    }
-    if (misaligned(data, 8)) {
-        return kVqeAgcMisalignedData;
+    if (const int32_t error = pointer_code(data, kVqeAgcNullData, kVqeAgcMisalignedData); error != 0) {
+        return error;
     }
     if (!known_fft_length(fft_length)) {
         return kVqeAgcBadFftLength;
     }
-    if (scratch == nullptr) {
-        return kVqeAgcNullScratch;
-    }
-    if (misaligned(scratch, 8)) {
-        return kVqeAgcMisalignedScratch;
+    if (const int32_t error = pointer_code(scratch, kVqeAgcNullScratch, kVqeAgcMisalignedScratch); error != 0) {
+        return error;
     }
     return bad_channel_count(state->channelCount) ? kVqeAgcApplyBadChannels : 0;
 }
 
 int32_t AudioVqeVoiceAgcApplyCheckNull(const VqeAgcChannel* channel)
 {
-    if (channel == nullptr) {
-        return kVqeAgcApplyNullChannel;
-    }
-    return misaligned(channel, 8) ? kVqeAgcApplyMisalignedChannel : 0;
+    return pointer_code(channel, kVqeAgcApplyNullChannel, kVqeAgcApplyMisalignedChannel);
 }
 
 void AudioVqeAgcApplySetParams(VqeAgcChannel* channel, int32_t fft_length, const VqeFreqData*)

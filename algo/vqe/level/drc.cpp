@@ -4,6 +4,7 @@
 
 #include "algo/common/checks.h"
 #include "algo/common/fixed/fixmath.h"
+#include "algo/common/rules.h"
 #include "algo/vqe/level/drc_math.h"
 
 namespace {
@@ -120,11 +121,8 @@ int32_t AudioVqeDrcGetSize(int32_t channels, uint32_t* size)
     if (bad_channel_count(channels)) {
         return kVqeDrcSizeBadChannels;
     }
-    if (size == nullptr) {
-        return kVqeDrcNullSize;
-    }
-    if (misaligned(size, 4)) {
-        return kVqeDrcMisalignedSize;
+    if (const int32_t error = pointer_code(size, kVqeDrcNullSize, kVqeDrcMisalignedSize, 4); error != 0) {
+        return error;
     }
     *size = static_cast<uint32_t>(channels * sizeof(VqeDrcChannel) + sizeof(VqeDrcState));
     return 0;
@@ -133,11 +131,8 @@ int32_t AudioVqeDrcGetSize(int32_t channels, uint32_t* size)
 int32_t AudioVqeDrcInit(VqeDrcState* state, int32_t rate, int32_t channels, int32_t frame_length)
 {
     constexpr int32_t kFirstGainDbQ4 = 16;
-    if (state == nullptr) {
-        return kVqeDrcInitNullState;
-    }
-    if (misaligned(state, 8)) {
-        return kVqeDrcInitMisalignedState;
+    if (const int32_t error = pointer_code(state, kVqeDrcInitNullState, kVqeDrcInitMisalignedState); error != 0) {
+        return error;
     }
     if (!known_rate(rate)) {
         return kVqeDrcBadRate;
@@ -160,19 +155,11 @@ int32_t AudioVqeDrcInit(VqeDrcState* state, int32_t rate, int32_t channels, int3
 
 int32_t AudioVqeDrcTimeCheck(const VqeDrcParams* params)
 {
-    const struct {
-        uint8_t time;
-        VqeDrcCode code;
-    } rules[] = {{params->release, kVqeDrcBadRelease},
-                 {params->attack, kVqeDrcBadAttack},
-                 {params->gainFall, kVqeDrcBadGainFall},
-                 {params->gainRise, kVqeDrcBadGainRise}};
-    for (const auto& rule : rules) {
-        if (rule.time < 10 || rule.time > 126) {
-            return rule.code;
-        }
-    }
-    return 0;
+    const auto bad = [](uint8_t time) { return outside(time, 10, 126); };
+    return first_failure({{bad(params->release), kVqeDrcBadRelease},
+                          {bad(params->attack), kVqeDrcBadAttack},
+                          {bad(params->gainFall), kVqeDrcBadGainFall},
+                          {bad(params->gainRise), kVqeDrcBadGainRise}});
 }
 
 int32_t AudioVqeVoiceDrcSetParamsLevelOldCheck(const VqeDrcParams* params)
@@ -225,28 +212,20 @@ int32_t AudioVqeVoiceDrcSetParamsCheck(const VqeDrcParams* params)
 
 int32_t AudioVqeDrcSetParams(VqeDrcState* state, const VqeDrcParams* params)
 {
-    if (state == nullptr) {
-        return kVqeDrcSetNullState;
+    if (const int32_t error = pointer_code(state, kVqeDrcSetNullState, kVqeDrcSetMisalignedState); error != 0) {
+        return error;
     }
-    if (misaligned(state, 8)) {
-        return kVqeDrcSetMisalignedState;
-    }
-    if (params == nullptr) {
-        return kVqeDrcNullParams;
-    }
-    if (misaligned(params, 8)) {
-        return kVqeDrcMisalignedParams;
+    if (const int32_t error = pointer_code(params, kVqeDrcNullParams, kVqeDrcMisalignedParams); error != 0) {
+        return error;
     }
     if (bad_channel_count(state->channelCount)) {
         return kVqeDrcSetBadChannels;
     }
     for (int i = 0; i < state->channelCount; ++i) {
         VqeDrcChannel* const channel = state->channels[i];
-        if (channel == nullptr) {
-            return kVqeDrcSetNullChannel;
-        }
-        if (misaligned(channel, 8)) {
-            return kVqeDrcSetMisalignedChannel;
+        if (const int32_t error = pointer_code(channel, kVqeDrcSetNullChannel, kVqeDrcSetMisalignedChannel);
+            error != 0) {
+            return error;
         }
         if (const int32_t error = AudioVqeVoiceDrcSetParamsCheck(params); error != 0) {
             return error;
@@ -259,19 +238,11 @@ int32_t AudioVqeDrcSetParams(VqeDrcState* state, const VqeDrcParams* params)
 
 int32_t AudioVqeVoiceDrcApplyInputCheck(const VqeDrcState* state, int32_t* const* frames, const int32_t* scratch)
 {
-    if (state == nullptr) {
-        return kVqeDrcApplyNullState;
-    }
-    if (misaligned(state, 8)) {
-        return kVqeDrcApplyMisalignedState;
-    }
-    if (frames == nullptr) {
-        return kVqeDrcNullFrames;
-    }
-    if (scratch == nullptr) {
-        return kVqeDrcNullScratch;
-    }
-    return misaligned(scratch, 8) ? kVqeDrcMisalignedScratch : 0;
+    return first_failure({{state == nullptr, kVqeDrcApplyNullState},
+                          {misaligned(state, 8), kVqeDrcApplyMisalignedState},
+                          {frames == nullptr, kVqeDrcNullFrames},
+                          {scratch == nullptr, kVqeDrcNullScratch},
+                          {misaligned(scratch, 8), kVqeDrcMisalignedScratch}});
 }
 
 int32_t AudioVqeVoiceDrcCheckMem(const VqeDrcChannel* channel)
@@ -288,16 +259,15 @@ int32_t AudioVqeVoiceDrcApply(VqeDrcState* state, int32_t* const* frames, int32_
         return kVqeDrcApplyBadChannels;
     }
     for (int i = 0; i < state->channelCount; ++i) {
-        if (state->channels[i] == nullptr) {
-            return kVqeDrcApplyNullChannel;
-        }
-        if (misaligned(state->channels[i], 8)) {
-            return kVqeDrcApplyMisalignedChannel;
+        VqeDrcChannel* const channel = state->channels[i];
+        if (const int32_t error = pointer_code(channel, kVqeDrcApplyNullChannel, kVqeDrcApplyMisalignedChannel);
+            error != 0) {
+            return error;
         }
         if (misaligned(frames[i], 8)) {
             return kVqeDrcMisalignedFrame;
         }
-        if (const int32_t error = apply(*state->channels[i], frames[i], scratch); error != 0) {
+        if (const int32_t error = apply(*channel, frames[i], scratch); error != 0) {
             return error;
         }
     }

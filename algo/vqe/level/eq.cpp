@@ -7,6 +7,7 @@
 #include "algo/common/constmath.h"
 #include "algo/common/fft/fft.h"
 #include "algo/common/float/floatmath.h"
+#include "algo/common/rules.h"
 
 namespace {
 
@@ -66,11 +67,8 @@ constinit const std::array<float, 1024> AUDIO_EQ_FIR_SWIN_1024 = kaiser_window<1
 
 int32_t AudioVqeEqGetSize(uint32_t* size)
 {
-    if (size == nullptr) {
-        return kVqeEqNullSize;
-    }
-    if (misaligned(size, 4)) {
-        return kVqeEqMisalignedSize;
+    if (const int32_t error = pointer_code(size, kVqeEqNullSize, kVqeEqMisalignedSize, 4); error != 0) {
+        return error;
     }
     *size = kEqStateBytes;
     return 0;
@@ -78,11 +76,8 @@ int32_t AudioVqeEqGetSize(uint32_t* size)
 
 int32_t AudioVqeEqFirInit(VqeEqState* state, int32_t fft_length, int32_t frame_length, int32_t rate, int32_t channels)
 {
-    if (state == nullptr) {
-        return kVqeEqInitNullState;
-    }
-    if (misaligned(state, 8)) {
-        return kVqeEqInitMisalignedState;
+    if (const int32_t error = pointer_code(state, kVqeEqInitNullState, kVqeEqInitMisalignedState); error != 0) {
+        return error;
     }
     if (!known_rate(rate)) {
         return kVqeEqInitBadRate;
@@ -110,17 +105,11 @@ int32_t AudioVqeEqFirSetParams(VqeEqState* state, const VqeEqParams* params)
 {
     constexpr int kLowestDb = -50;
     constexpr int kHighestDb = 20;
-    if (state == nullptr) {
-        return kVqeEqSetNullState;
+    if (const int32_t error = pointer_code(state, kVqeEqSetNullState, kVqeEqSetMisalignedState); error != 0) {
+        return error;
     }
-    if (misaligned(state, 8)) {
-        return kVqeEqSetMisalignedState;
-    }
-    if (params == nullptr) {
-        return kVqeEqNullParams;
-    }
-    if (misaligned(params, 8)) {
-        return kVqeEqMisalignedParams;
+    if (const int32_t error = pointer_code(params, kVqeEqNullParams, kVqeEqMisalignedParams); error != 0) {
+        return error;
     }
     const int8_t* const gains_db = params->gainsDb;
     if (std::any_of(gains_db, gains_db + state->bandCount,
@@ -197,22 +186,12 @@ void AudioVqeEqFirMidFreqProcess(VqeEqState* state, const float* response, float
 
 int32_t AudioVqeEqApplyCheckInput(const VqeEqState* state, const VqeFreqData* data, const float* scratch)
 {
-    if (state == nullptr) {
-        return kVqeEqApplyNullState;
-    }
-    if (misaligned(state, 8)) {
-        return kVqeEqApplyMisalignedState;
-    }
-    if (data == nullptr) {
-        return kVqeEqNullData;
-    }
-    if (misaligned(data, 8)) {
-        return kVqeEqMisalignedData;
-    }
-    if (scratch == nullptr) {
-        return kVqeEqNullScratch;
-    }
-    return misaligned(scratch, 8) ? kVqeEqMisalignedScratch : 0;
+    return first_failure({{state == nullptr, kVqeEqApplyNullState},
+                          {misaligned(state, 8), kVqeEqApplyMisalignedState},
+                          {data == nullptr, kVqeEqNullData},
+                          {misaligned(data, 8), kVqeEqMisalignedData},
+                          {scratch == nullptr, kVqeEqNullScratch},
+                          {misaligned(scratch, 8), kVqeEqMisalignedScratch}});
 }
 
 int32_t AudioVqeEqApplyCheckOutnumSamplate(const VqeEqState* state)

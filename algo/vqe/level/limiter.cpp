@@ -5,6 +5,7 @@
 #include "algo/common/checks.h"
 #include "algo/common/fixed/fixmath.h"
 #include "algo/common/float/float.h"
+#include "algo/common/rules.h"
 #include "algo/vqe/level/envelope.h"
 
 namespace {
@@ -44,11 +45,8 @@ int32_t AudioVqeLimiterGetSize(int32_t channels, uint32_t* size)
     if (bad_channel_count(channels)) {
         return kVqeLimiterSizeBadChannels;
     }
-    if (size == nullptr) {
-        return kVqeLimiterNullSize;
-    }
-    if (misaligned(size, 4)) {
-        return kVqeLimiterMisalignedSize;
+    if (const int32_t error = pointer_code(size, kVqeLimiterNullSize, kVqeLimiterMisalignedSize, 4); error != 0) {
+        return error;
     }
     *size = static_cast<uint32_t>(channels * sizeof(VqeLimiterChannel) + sizeof(VqeLimiterState));
     return 0;
@@ -56,11 +54,9 @@ int32_t AudioVqeLimiterGetSize(int32_t channels, uint32_t* size)
 
 int32_t AudioVqeLimiterInit(VqeLimiterState* state, int32_t rate, int32_t channels, int32_t frame_length)
 {
-    if (state == nullptr) {
-        return kVqeLimiterInitNullState;
-    }
-    if (misaligned(state, 8)) {
-        return kVqeLimiterInitMisalignedState;
+    if (const int32_t error = pointer_code(state, kVqeLimiterInitNullState, kVqeLimiterInitMisalignedState);
+        error != 0) {
+        return error;
     }
     if (!known_rate(rate)) {
         return kVqeLimiterBadRate;
@@ -86,16 +82,8 @@ int32_t AudioVqeLimiterInit(VqeLimiterState* state, int32_t rate, int32_t channe
 
 int32_t AudioVqeLimiterSetParamsCheckInput(const VqeLimiterState* state, const VqeLimiterParams* params)
 {
-    if (state == nullptr) {
-        return kVqeLimiterSetNullState;
-    }
-    if (misaligned(state, 8)) {
-        return kVqeLimiterSetMisalignedState;
-    }
-    if (params == nullptr) {
-        return kVqeLimiterNullParams;
-    }
-    return misaligned(params, 8) ? kVqeLimiterMisalignedParams : 0;
+    const int32_t error = pointer_code(state, kVqeLimiterSetNullState, kVqeLimiterSetMisalignedState);
+    return error != 0 ? error : pointer_code(params, kVqeLimiterNullParams, kVqeLimiterMisalignedParams);
 }
 
 int32_t AudioVqeLimiterCheckMem(const VqeLimiterChannel* channel)
@@ -122,11 +110,9 @@ int32_t AudioVqeLimiterSetParams(VqeLimiterState* state, const VqeLimiterParams*
     }
     for (int i = 0; i < state->channelCount; ++i) {
         VqeLimiterChannel* const channel = state->channels[i];
-        if (channel == nullptr) {
-            return kVqeLimiterSetNullChannel;
-        }
-        if (misaligned(channel, 8)) {
-            return kVqeLimiterSetMisalignedChannel;
+        if (const int32_t error = pointer_code(channel, kVqeLimiterSetNullChannel, kVqeLimiterSetMisalignedChannel);
+            error != 0) {
+            return error;
         }
         channel->ceilingHalfDb = params->ceilingHalfDb;
         channel->useEnvelope = params->useEnvelope;
@@ -145,22 +131,12 @@ int32_t AudioVqeLimiterSetParams(VqeLimiterState* state, const VqeLimiterParams*
 int32_t AudioVqeVoiceLimiterApplyCheckInput(const VqeLimiterState* state, int32_t* const* in, int16_t* const* out,
                                             const int32_t* scratch)
 {
-    if (state == nullptr) {
-        return kVqeLimiterApplyNullState;
-    }
-    if (misaligned(state, 8)) {
-        return kVqeLimiterApplyMisalignedState;
-    }
-    if (in == nullptr) {
-        return kVqeLimiterNullInputs;
-    }
-    if (out == nullptr) {
-        return kVqeLimiterNullOutputs;
-    }
-    if (scratch == nullptr) {
-        return kVqeLimiterNullScratch;
-    }
-    return misaligned(scratch, 8) ? kVqeLimiterMisalignedScratch : 0;
+    return first_failure({{state == nullptr, kVqeLimiterApplyNullState},
+                          {misaligned(state, 8), kVqeLimiterApplyMisalignedState},
+                          {in == nullptr, kVqeLimiterNullInputs},
+                          {out == nullptr, kVqeLimiterNullOutputs},
+                          {scratch == nullptr, kVqeLimiterNullScratch},
+                          {misaligned(scratch, 8), kVqeLimiterMisalignedScratch}});
 }
 
 int32_t AudioVqeLimiteMaxAbs32Vec(const int32_t* x, int32_t count)
@@ -236,11 +212,9 @@ int32_t AudioVqeVoiceLimiterApply(VqeLimiterState* state, int32_t* const* in, in
             return kVqeLimiterMisalignedOutput;
         }
         VqeLimiterChannel* const channel = state->channels[i];
-        if (channel == nullptr) {
-            return kVqeLimiterApplyNullChannel;
-        }
-        if (misaligned(channel, 8)) {
-            return kVqeLimiterApplyMisalignedChannel;
+        if (const int32_t error = pointer_code(channel, kVqeLimiterApplyNullChannel, kVqeLimiterApplyMisalignedChannel);
+            error != 0) {
+            return error;
         }
         if (const int32_t error = AudioVqeLimiterCheckMem(channel); error != 0) {
             return error;

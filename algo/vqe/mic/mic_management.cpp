@@ -5,6 +5,7 @@
 
 #include "algo/common/checks.h"
 #include "algo/common/fixed/fixmath.h"
+#include "algo/common/rules.h"
 #include "algo/vqe/mic/mic_state.h"
 
 namespace {
@@ -237,35 +238,23 @@ void judge_disabled(State& state)
 
 int32_t check_params(const AudioVqeMcParams& params)
 {
-    const auto outside = [](int value, int low, int high) { return value < low || value > high; };
     // A switch needs two different microphones.
     const auto one_slot = [](uint8_t selector) {
         const int current = selector >> 1 & 3;
         return current == (selector >> 3 & 3) && current != 0;
     };
-    const struct {
-        bool bad;
-        int32_t code;
-    } rules[] = {
-        {params.spare > 50, kVqeMcBadSpare},
-        {outside(params.disabledHold, 20, 250), kVqeMcBadHold},
-        {outside(params.disabledDeltaDb, 1, 60), kVqeMcBadDisabledDelta},
-        {outside(params.disabledLoudDb, -60, -20), kVqeMcBadDisabledLoud},
-        {outside(params.disabledQuietDb, -85, -45), kVqeMcBadDisabledQuiet},
-        {outside(params.blockedHold, 20, 250), kVqeMcBadHold},
-        {outside(params.blockedQuietDb, -90, -50), kVqeMcBadBlockedQuiet},
-        {outside(params.blockedDeltaDb[0], 1, 60), kVqeMcBadDeltaAlike},
-        {outside(params.blockedDeltaDb[1], 1, 60), kVqeMcBadDeltaSlot0Or3},
-        {outside(params.blockedDeltaDb[2], 1, 60), kVqeMcBadDeltaSlot1Or2},
-        {one_slot(params.quietSwitch), kVqeMcSwitchToItself},
-        {one_slot(params.echoSwitch), kVqeMcSwitchToItself},
-    };
-    for (const auto& rule : rules) {
-        if (rule.bad) {
-            return rule.code;
-        }
-    }
-    return 0;
+    return first_failure({{params.spare > 50, kVqeMcBadSpare},
+                          {outside(params.disabledHold, 20, 250), kVqeMcBadHold},
+                          {outside(params.disabledDeltaDb, 1, 60), kVqeMcBadDisabledDelta},
+                          {outside(params.disabledLoudDb, -60, -20), kVqeMcBadDisabledLoud},
+                          {outside(params.disabledQuietDb, -85, -45), kVqeMcBadDisabledQuiet},
+                          {outside(params.blockedHold, 20, 250), kVqeMcBadHold},
+                          {outside(params.blockedQuietDb, -90, -50), kVqeMcBadBlockedQuiet},
+                          {outside(params.blockedDeltaDb[0], 1, 60), kVqeMcBadDeltaAlike},
+                          {outside(params.blockedDeltaDb[1], 1, 60), kVqeMcBadDeltaSlot0Or3},
+                          {outside(params.blockedDeltaDb[2], 1, 60), kVqeMcBadDeltaSlot1Or2},
+                          {one_slot(params.quietSwitch), kVqeMcSwitchToItself},
+                          {one_slot(params.echoSwitch), kVqeMcSwitchToItself}});
 }
 
 }  // namespace

@@ -315,11 +315,8 @@ int32_t AudioVqeVoiceUpInit(void* handle, const VqeVoiceParams* params, void* sc
     if (handle == nullptr) {
         return kVqeNullHandleOrContext;
     }
-    if (params == nullptr) {
-        return kVqeInitNullParams;
-    }
-    if (misaligned(params, 8)) {
-        return kVqeInitMisalignedParams;
+    if (const int32_t error = pointer_code(params, kVqeInitNullParams, kVqeInitMisalignedParams); error != 0) {
+        return error;
     }
     if (scratch == nullptr) {
         return kVqeNullScratch;
@@ -377,11 +374,8 @@ int32_t AudioVqeVoiceUpSetParam(VqeUpInstance* up, const VqeVoiceParams* params,
     if (up == nullptr) {
         return kVqeNullInstance;
     }
-    if (params == nullptr) {
-        return kVqeNullParams;
-    }
-    if (misaligned(params, 8)) {
-        return kVqeMisalignedParams;
+    if (const int32_t error = pointer_code(params, kVqeNullParams, kVqeMisalignedParams); error != 0) {
+        return error;
     }
     if (up->magic != kInstanceMagic) {
         return kVqeNotInitialised;
@@ -401,11 +395,8 @@ int32_t AudioVqeVoiceApplyCheck(const VqeUpInstance* up, const VqeIoChannels* io
     if (up == nullptr) {
         return kVqeUpApplyNullInstance;
     }
-    if (io == nullptr) {
-        return kVqeNullIo;
-    }
-    if (misaligned(io, 4)) {
-        return kVqeUpApplyMisalignedIo;
+    if (const int32_t error = pointer_code(io, kVqeNullIo, kVqeUpApplyMisalignedIo, 4); error != 0) {
+        return error;
     }
     if (up->magic != kInstanceMagic) {
         return kVqeUpApplyNotInitialised;
@@ -414,19 +405,15 @@ int32_t AudioVqeVoiceApplyCheck(const VqeUpInstance* up, const VqeIoChannels* io
         return kVqeUpApplyGuardBroken;
     }
     for (int slot = 0; slot < up->micInputs + up->refInputs; ++slot) {
-        if (io->slots[slot] == nullptr) {
-            return kVqeUpApplyNullInput;
-        }
-        if (misaligned(io->slots[slot], 8)) {
-            return kVqeUpApplyMisalignedInput;
+        const int16_t* const in = io->slots[slot];
+        if (const int32_t error = pointer_code(in, kVqeUpApplyNullInput, kVqeUpApplyMisalignedInput); error != 0) {
+            return error;
         }
     }
     for (int output = 0; output < up->outputs; ++output) {
-        if (io->slots[kVqeOutputSlot + output] == nullptr) {
-            return kVqeUpApplyNullOutput;
-        }
-        if (misaligned(io->slots[kVqeOutputSlot + output], 8)) {
-            return kVqeUpApplyMisalignedOutput;
+        const int16_t* const out = io->slots[kVqeOutputSlot + output];
+        if (const int32_t error = pointer_code(out, kVqeUpApplyNullOutput, kVqeUpApplyMisalignedOutput); error != 0) {
+            return error;
         }
     }
     if (scratch_bytes < kVqeScratchBytes) {
