@@ -11,11 +11,9 @@ namespace {
 
 constexpr int kFrame16 = 160;
 constexpr int kFrame48 = 480;
-constexpr int kSideBy3 = 138;  // taps on each side of the middle one
-constexpr int kSideBy2 = 92;
+constexpr int kSideBy3 = 138;              // taps on each side of the middle one
 constexpr int kBranch = 46;                // of the interpolators, on each side
 constexpr int32_t kCentreBy3 = 676758579;  // Q31
-constexpr int32_t kCentreBy2 = 1015140646;
 
 constexpr double sine(double x)
 {
@@ -49,7 +47,7 @@ constexpr std::array<int32_t, kSide> low_pass(double cutoff)
     return side;
 }
 
-// The converter was tuned with these ends of the tables, a few units off the formula.
+// The converter was tuned with these ends of the table, a few units off the formula.
 constexpr std::array<int32_t, kSideBy3> side_by_3()
 {
     std::array<int32_t, kSideBy3> side = low_pass<kSideBy3>(0.315139433216);
@@ -60,16 +58,7 @@ constexpr std::array<int32_t, kSideBy3> side_by_3()
     return side;
 }
 
-constexpr std::array<int32_t, kSideBy2> side_by_2()
-{
-    std::array<int32_t, kSideBy2> side = low_pass<kSideBy2>(0.472709130396);
-    constexpr int32_t kFirst[] = {680762839, 58219141, -219502249, -57067488};
-    std::copy(std::begin(kFirst), std::end(kFirst), side.begin());
-    return side;
-}
-
 constexpr std::array<int32_t, kSideBy3> kBy3 = side_by_3();
-constexpr std::array<int32_t, kSideBy2> kBy2 = side_by_2();
 
 constexpr int64_t round_shift(int64_t sum, int shift)
 {
@@ -81,11 +70,6 @@ constexpr VqeIsrcVersion kVersion = {"VC", "talkwell 1.0 ISRC", __TIME__ " " __D
 }  // namespace
 
 extern "C" {
-
-int64_t Mpy_16X32_64(int16_t sample, int32_t coefficient)
-{
-    return int64_t{sample} * coefficient;
-}
 
 void Zelvo_ISRC_DownReSampleBy3(const int16_t* in, int16_t* out)
 {
@@ -115,33 +99,6 @@ void Zelvo_ISRC_UpReSampleBy3(const int16_t* in, int16_t* out)
         out[3 * i] = fix::sat16(3 * round_shift(at, 31));
         out[3 * i + 1] = fix::sat16(3 * round_shift(third, 31));
         out[3 * i + 2] = fix::sat16(3 * round_shift(two_thirds, 31));
-    }
-}
-
-void Zelvo_ISRC_HalfSample(const int16_t* in, int16_t* out)
-{
-    for (int i = 0; i < kFrame16 / 2; ++i) {
-        const int16_t* const x = in + 2 * i;
-        int64_t sum = int64_t{kCentreBy2} * x[0];
-        for (int k = 1; k <= kSideBy2; ++k) {
-            sum += int64_t{kBy2[k - 1]} * (x[-k] + x[k]);
-        }
-        out[i] = fix::sat16(round_shift(sum, 31));
-    }
-}
-
-void Zelvo_ISRC_DoubleSample(const int16_t* in, int16_t* out)
-{
-    for (int i = 0; i < kFrame16 / 2; ++i) {
-        const int16_t* const x = in + i;
-        int64_t at = int64_t{kCentreBy2} * x[0];
-        int64_t between = 0;
-        for (int k = 1; k <= kBranch; ++k) {
-            at += int64_t{kBy2[2 * k - 1]} * (x[-k] + x[k]);
-            between += int64_t{kBy2[2 * k - 2]} * (x[1 - k] + x[k]);
-        }
-        out[2 * i] = fix::sat16(round_shift(at, 30));
-        out[2 * i + 1] = fix::sat16(round_shift(between, 30));
     }
 }
 
@@ -197,11 +154,67 @@ int32_t Zelvo_ISRC_GetVersion(const VqeIsrcVersion** version)
     return 0;
 }
 
+}  // extern "C"
+
+// ---- For hosts: nothing in the library calls these ----
+
+namespace {
+
+constexpr int kSideBy2 = 92;
+constexpr int32_t kCentreBy2 = 1015140646;
+
+// Its first taps lie a few units off the formula too.
+constexpr std::array<int32_t, kSideBy2> side_by_2()
+{
+    std::array<int32_t, kSideBy2> side = low_pass<kSideBy2>(0.472709130396);
+    constexpr int32_t kFirst[] = {680762839, 58219141, -219502249, -57067488};
+    std::copy(std::begin(kFirst), std::end(kFirst), side.begin());
+    return side;
+}
+
+constexpr std::array<int32_t, kSideBy2> kBy2 = side_by_2();
+
+}  // namespace
+
+extern "C" {
+
+void Zelvo_ISRC_HalfSample(const int16_t* in, int16_t* out)
+{
+    for (int i = 0; i < kFrame16 / 2; ++i) {
+        const int16_t* const x = in + 2 * i;
+        int64_t sum = int64_t{kCentreBy2} * x[0];
+        for (int k = 1; k <= kSideBy2; ++k) {
+            sum += int64_t{kBy2[k - 1]} * (x[-k] + x[k]);
+        }
+        out[i] = fix::sat16(round_shift(sum, 31));
+    }
+}
+
+void Zelvo_ISRC_DoubleSample(const int16_t* in, int16_t* out)
+{
+    for (int i = 0; i < kFrame16 / 2; ++i) {
+        const int16_t* const x = in + i;
+        int64_t at = int64_t{kCentreBy2} * x[0];
+        int64_t between = 0;
+        for (int k = 1; k <= kBranch; ++k) {
+            at += int64_t{kBy2[2 * k - 1]} * (x[-k] + x[k]);
+            between += int64_t{kBy2[2 * k - 2]} * (x[1 - k] + x[k]);
+        }
+        out[2 * i] = fix::sat16(round_shift(at, 30));
+        out[2 * i + 1] = fix::sat16(round_shift(between, 30));
+    }
+}
+
 void Zelvo_ISRC_Memcopy(int16_t* destination, const int16_t* source, int32_t count)
 {
     for (int32_t i = 0; i < count; ++i) {
         destination[i] = source[i];
     }
+}
+
+int64_t Mpy_16X32_64(int16_t sample, int32_t coefficient)
+{
+    return int64_t{sample} * coefficient;
 }
 
 }  // extern "C"

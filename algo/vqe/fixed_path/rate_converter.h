@@ -48,13 +48,15 @@ extern "C" {
 TALKWELL_API int32_t Zelvo_ISRC_Apply(void* state, const int16_t* in, int16_t* out, int32_t mode);
 TALKWELL_API int32_t Zelvo_ISRC_GetVersion(const VqeIsrcVersion** version);
 
-// The stages of the functions above, and a converter by 2.
+// The stages of Apply.
 TALKWELL_API void Zelvo_ISRC_Proc_48TO16(VqeIsrcDownState* state, const int16_t* in, int16_t* out);
 TALKWELL_API void Zelvo_ISRC_Proc_16TO48(VqeIsrcUpState* state, const int16_t* in, int16_t* out);
 TALKWELL_API void Zelvo_ISRC_DownReSampleBy3(const int16_t* in, int16_t* out);
 TALKWELL_API void Zelvo_ISRC_UpReSampleBy3(const int16_t* in, int16_t* out);
-TALKWELL_API void Zelvo_ISRC_HalfSample(const int16_t* in, int16_t* out);
-TALKWELL_API void Zelvo_ISRC_DoubleSample(const int16_t* in, int16_t* out);
+
+// ---- For hosts: nothing in the library calls these ----
+TALKWELL_API void Zelvo_ISRC_HalfSample(const int16_t* in, int16_t* out);    // 160 samples in, 80 out
+TALKWELL_API void Zelvo_ISRC_DoubleSample(const int16_t* in, int16_t* out);  // 80 in, 160 out
 TALKWELL_API void Zelvo_ISRC_Memcopy(int16_t* destination, const int16_t* source, int32_t count);
 TALKWELL_API int64_t Mpy_16X32_64(int16_t sample, int32_t coefficient);
 

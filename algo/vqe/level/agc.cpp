@@ -21,7 +21,6 @@ constexpr float kKept = 0.7f;
 constexpr float kTaken = 0.3f;
 constexpr float kSlowestAverageKept = 0.96f;
 constexpr float kBackgroundKept = 0.95f;
-constexpr float kCorrelationKept = 0.8f;
 
 // The noise, as magnitudes of sub-bands.
 constexpr float kLeastSteadiness = 0.7f;
@@ -201,9 +200,6 @@ void process(VqeAgcChannel& channel, float* samples, const float* spectrum)
 }  // namespace
 
 extern "C" {
-
-constinit const std::array<int16_t, 4> AGC_SUBBAND_FREQ_POINT = {48, 80, 128, 256};
-constinit const std::array<int16_t, 4> AGC_SUBBAND_NUM_IN_ZONE = {48, 16, 12, 32};
 
 int32_t AudioVqeAgcGetSize(int32_t channels, uint32_t* size)
 {
@@ -487,15 +483,6 @@ void AudioVqeAgcTimeGainControl(VqeAgcChannel* channel, float* samples)
     channel->previousGain = gain;
 }
 
-int32_t AudioVqeAgcGetSumInt16(const int16_t* values, int32_t count)
-{
-    uint32_t sum = 0;
-    for (int32_t i = 0; i < count; ++i) {
-        sum += static_cast<uint32_t>(values[i]);
-    }
-    return static_cast<int32_t>(sum);
-}
-
 float AudioVqeAgcGetSumFloat(const float* values, int32_t count)
 {
     FloatX4 sums = {};
@@ -547,8 +534,23 @@ float AudioVqeAgcNoisePowerTranslate(float power)
     return power > 0.0f ? 10.0f * AudioVqeVoiceLog10Float(power) : kSilenceDb;
 }
 
+// ---- For hosts: nothing in the library calls these ----
+
+constinit const std::array<int16_t, 4> AGC_SUBBAND_FREQ_POINT = {48, 80, 128, 256};
+constinit const std::array<int16_t, 4> AGC_SUBBAND_NUM_IN_ZONE = {48, 16, 12, 32};
+
+int32_t AudioVqeAgcGetSumInt16(const int16_t* values, int32_t count)
+{
+    uint32_t sum = 0;
+    for (int32_t i = 0; i < count; ++i) {
+        sum += static_cast<uint32_t>(values[i]);
+    }
+    return static_cast<int32_t>(sum);
+}
+
 void AudioVqeAgcGetXcorrCoe(VqeAgcChannel* channel)
 {
+    constexpr float kCorrelationKept = 0.8f;
     channel->correlation *= kCorrelationKept;
 }
 

@@ -132,7 +132,7 @@ struct VqeAgcChannel {
     float noiseBias;
     float smoothCorrection;
     float snrImprovementDb;
-    float correlation;
+    float correlation;  // for hosts: AudioVqeAgcGetXcorrCoe
     uint32_t guard3;
     float average[kAgcSubBands];
     uint32_t guard4;
@@ -157,9 +157,6 @@ static_assert(sizeof(VqeAgcState) == 80);
 
 extern "C" {
 
-extern TALKWELL_API const std::array<int16_t, 4> AGC_SUBBAND_FREQ_POINT;
-extern TALKWELL_API const std::array<int16_t, 4> AGC_SUBBAND_NUM_IN_ZONE;
-
 TALKWELL_API int32_t AudioVqeAgcGetSize(int32_t channels, uint32_t* size);
 TALKWELL_API int32_t AudioVqeAgcInit(VqeAgcState* state, int32_t rate, int32_t frame_length, int32_t channels);
 // mode_flag: the car-mode byte of the parameter blob.
@@ -175,7 +172,6 @@ TALKWELL_API void AudioVqeAgcGainCalc(VqeAgcChannel* channel);
 TALKWELL_API void AudioVqeAgcTimeGainControl(VqeAgcChannel* channel, float* samples);
 
 // Pieces of the functions above.
-TALKWELL_API int32_t AudioVqeAgcGetSumInt16(const int16_t* values, int32_t count);
 TALKWELL_API float AudioVqeAgcGetSumFloat(const float* values, int32_t count);
 TALKWELL_API float AudioVqeAgcGetMeanFloat(const float* values, int32_t count);
 TALKWELL_API void AudioVqeAgcSlideSmooth(const float* src, float* dst, int32_t count, const float* kernel);
@@ -196,6 +192,11 @@ TALKWELL_API float AudioVqeVoiceAgcAvgLevelDb(float amplitude);
 TALKWELL_API void AudioVqeVoiceAgcChange(VqeAgcChannel* channel, float mean_change_db, float peak_change_db,
                                          float peak_db);
 TALKWELL_API float AudioVqeAgcNoisePowerTranslate(float power);
+
+// ---- For hosts: nothing in the library calls these ----
+extern TALKWELL_API const std::array<int16_t, 4> AGC_SUBBAND_FREQ_POINT;
+extern TALKWELL_API const std::array<int16_t, 4> AGC_SUBBAND_NUM_IN_ZONE;
+TALKWELL_API int32_t AudioVqeAgcGetSumInt16(const int16_t* values, int32_t count);
 TALKWELL_API void AudioVqeAgcGetXcorrCoe(VqeAgcChannel* channel);
 
 }  // extern "C"

@@ -110,6 +110,7 @@ TALKWELL_API void AudioVqeFmpInterpolateSpeechMag(const VqeFmpState* state, cons
 TALKWELL_API void AudioVqeFmpComfortNoise(VqeFmpState* state, float* processed, const float* magnitudes,
                                           const float* magnitudes_before, const float* floor, int32_t single);
 
+// For hosts that hand Apply a trace; the uplink hands it none.
 TALKWELL_API void AudioVqeMaintainTraceInit(VqeMaintainTrace* trace);
 TALKWELL_API void AudioVqeMaintainTrace(VqeMaintainTrace* trace, uint32_t step);
 

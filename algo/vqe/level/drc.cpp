@@ -327,31 +327,6 @@ int32_t AudioVqeVoiceDrcGainApplyAllpassGain(const VqeDrcChannel* channel)
     return quarter_db < 0 ? AudioVqeVoiceDrcLDivideQ2(kUnityQ15, gain, 15) : gain;
 }
 
-int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainOne(int32_t delta, const int32_t* slopes)
-{
-    return scaled(delta, slopes[0], 15);
-}
-int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainSecond(int32_t delta, const int32_t* slopes)
-{
-    return scaled(delta, slopes[1], 15);
-}
-int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainThird(int32_t delta, const int32_t* slopes)
-{
-    return scaled(delta, slopes[2], 15);
-}
-int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainFour(int32_t delta, const int32_t* slopes)
-{
-    return scaled(delta, slopes[3], 15);
-}
-int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainFive(int32_t delta, const int32_t* slopes)
-{
-    return scaled(delta, slopes[4], 15);
-}
-int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainSix(int32_t delta, const int32_t* slopes)
-{
-    return scaled(delta, slopes[5], 15);
-}
-
 int32_t AudioVqeVoiceDrcGainApplyGainControl(const VqeDrcChannel* channel, int32_t, int32_t, int32_t target_db_q4)
 {
     const int32_t gain = channel->gainDbQ4;
@@ -430,33 +405,6 @@ void AudioVqeDrcMultGainLast(const VqeDrcChannel* channel, const int32_t* in, in
     }
 }
 
-void AudioVqeDrcMultGainLastPartVs(const VqeDrcChannel* channel, const int32_t* in, int32_t* out)
-{
-    AudioVqeDrcMultGainLast(channel, in, out);
-}
-
-void AudioVqeDrcSevGain(int32_t* centre, int32_t gain_q15, int32_t step_q15)
-{
-    dip_half<8, 1>(centre, gain_q15, step_q15);
-}
-void AudioVqeDrcSevenStepGain(int32_t* centre, int32_t gain_q15, int32_t step_q15)
-{
-    dip_half<8, -1>(centre, gain_q15, step_q15);
-}
-void AudioVqeDrcMultGainNineStepGain(int32_t* centre, int32_t gain_q15, int32_t step_q15)
-{
-    dip_half<4, 1>(centre, gain_q15, step_q15);
-}
-void AudioVqeDrcMultGainNineGain(int32_t* centre, int32_t gain_q15, int32_t step_q15)
-{
-    dip_half<4, -1>(centre, gain_q15, step_q15);
-}
-void AudioVqeDrcMultGainPreventClippingProcessFivePointGain(int32_t* centre, int32_t gain_q15, int32_t step_q15)
-{
-    *centre = dipped(*centre, gain_q15);
-    dip_half<2, 1>(centre, gain_q15, step_q15);
-}
-
 void AudioVqeDrcMultGainPreventcClippingProcessSeventeenPoint(int32_t* frame, int32_t length)
 {
     remove_overshoots<8>(frame, length);
@@ -485,6 +433,60 @@ void AudioVqeDrcMultGainPreventcClippingProcess(const VqeDrcChannel* channel, in
         AudioVqeDrcMultGainPreventClippingProcessFivePoint(frame, length);
     }
     std::copy_n(frame, length, out);
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainOne(int32_t delta, const int32_t* slopes)
+{
+    return scaled(delta, slopes[0], 15);
+}
+int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainSecond(int32_t delta, const int32_t* slopes)
+{
+    return scaled(delta, slopes[1], 15);
+}
+int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainThird(int32_t delta, const int32_t* slopes)
+{
+    return scaled(delta, slopes[2], 15);
+}
+int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainFour(int32_t delta, const int32_t* slopes)
+{
+    return scaled(delta, slopes[3], 15);
+}
+int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainFive(int32_t delta, const int32_t* slopes)
+{
+    return scaled(delta, slopes[4], 15);
+}
+int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainSix(int32_t delta, const int32_t* slopes)
+{
+    return scaled(delta, slopes[5], 15);
+}
+
+void AudioVqeDrcSevGain(int32_t* centre, int32_t gain_q15, int32_t step_q15)
+{
+    dip_half<8, 1>(centre, gain_q15, step_q15);
+}
+void AudioVqeDrcSevenStepGain(int32_t* centre, int32_t gain_q15, int32_t step_q15)
+{
+    dip_half<8, -1>(centre, gain_q15, step_q15);
+}
+void AudioVqeDrcMultGainNineStepGain(int32_t* centre, int32_t gain_q15, int32_t step_q15)
+{
+    dip_half<4, 1>(centre, gain_q15, step_q15);
+}
+void AudioVqeDrcMultGainNineGain(int32_t* centre, int32_t gain_q15, int32_t step_q15)
+{
+    dip_half<4, -1>(centre, gain_q15, step_q15);
+}
+void AudioVqeDrcMultGainPreventClippingProcessFivePointGain(int32_t* centre, int32_t gain_q15, int32_t step_q15)
+{
+    *centre = dipped(*centre, gain_q15);
+    dip_half<2, 1>(centre, gain_q15, step_q15);
+}
+
+void AudioVqeDrcMultGainLastPartVs(const VqeDrcChannel* channel, const int32_t* in, int32_t* out)
+{
+    AudioVqeDrcMultGainLast(channel, in, out);
 }
 
 }  // extern "C"

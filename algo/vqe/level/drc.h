@@ -109,12 +109,6 @@ TALKWELL_API void AudioVqeDrcMultGain(const VqeDrcChannel* channel, VqeDrcRamp r
 TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyDbGainTransform(const VqeDrcChannel* channel, const int32_t* slopes,
                                                               int32_t level_db_q4);
 TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyAllpassGain(const VqeDrcChannel* channel);
-TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainOne(int32_t delta, const int32_t* slopes);
-TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainSecond(int32_t delta, const int32_t* slopes);
-TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainThird(int32_t delta, const int32_t* slopes);
-TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainFour(int32_t delta, const int32_t* slopes);
-TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainFive(int32_t delta, const int32_t* slopes);
-TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainSix(int32_t delta, const int32_t* slopes);
 TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyGainControl(const VqeDrcChannel* channel, int32_t unused0,
                                                           int32_t unused1, int32_t target_db_q4);
 TALKWELL_API int32_t AudioVqeDrcGainApplySmoothSampleAlpha(VqeDrcChannel* channel, const int32_t* in, int32_t* out,
@@ -124,12 +118,6 @@ TALKWELL_API int32_t AudioVqeDrcGainApplyDbToMulti(int32_t peak, VqeDrcChannel* 
                                                    int32_t* level_db_q4);
 TALKWELL_API void AudioVqeDrcGainApplyPassGain(const VqeDrcChannel* channel, int32_t gain_q15, int32_t* frame);
 TALKWELL_API void AudioVqeDrcMutiAllpassionGain(const VqeDrcChannel* channel, int32_t* frame);
-TALKWELL_API void AudioVqeDrcSevGain(int32_t* centre, int32_t gain_q15, int32_t step_q15);
-TALKWELL_API void AudioVqeDrcSevenStepGain(int32_t* centre, int32_t gain_q15, int32_t step_q15);
-TALKWELL_API void AudioVqeDrcMultGainNineStepGain(int32_t* centre, int32_t gain_q15, int32_t step_q15);
-TALKWELL_API void AudioVqeDrcMultGainNineGain(int32_t* centre, int32_t gain_q15, int32_t step_q15);
-TALKWELL_API void AudioVqeDrcMultGainPreventClippingProcessFivePointGain(int32_t* centre, int32_t gain_q15,
-                                                                         int32_t step_q15);
 TALKWELL_API void AudioVqeDrcMultGainPreventcClippingProcessSeventeenPoint(int32_t* frame, int32_t length);
 TALKWELL_API void AudioVqeDrcMultGainPreventClippingProcessNinePoint(int32_t* frame, int32_t length);
 TALKWELL_API void AudioVqeDrcMultGainPreventClippingProcessFivePoint(int32_t* frame, int32_t length);
@@ -138,7 +126,6 @@ TALKWELL_API void AudioVqeDrcMultGainPreventcClippingProcess(const VqeDrcChannel
 TALKWELL_API void AudioVqeDrcMultGainLastCal(const VqeDrcChannel* channel, const int32_t* in, int32_t* out,
                                              int32_t gain_q15, int32_t step_q15);
 TALKWELL_API void AudioVqeDrcMultGainLast(const VqeDrcChannel* channel, const int32_t* in, int32_t* out);
-TALKWELL_API void AudioVqeDrcMultGainLastPartVs(const VqeDrcChannel* channel, const int32_t* in, int32_t* out);
 TALKWELL_API int32_t AudioVqeDrcTimeCheck(const VqeDrcParams* params);
 TALKWELL_API int32_t AudioVqeVoiceDrcSetParamsLevelOldCheck(const VqeDrcParams* params);
 TALKWELL_API int32_t AudioVqeVoiceDrcSetParamsLevelDbCheck(const VqeDrcParams* params);
@@ -147,5 +134,20 @@ TALKWELL_API int32_t AudioVqeVoiceDrcSetParamsCheck(const VqeDrcParams* params);
 TALKWELL_API int32_t AudioVqeVoiceDrcApplyInputCheck(const VqeDrcState* state, int32_t* const* frames,
                                                      const int32_t* scratch);
 TALKWELL_API int32_t AudioVqeVoiceDrcCheckMem(const VqeDrcChannel* channel);
+
+// ---- For hosts: nothing in the library calls these ----
+TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainOne(int32_t delta, const int32_t* slopes);
+TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainSecond(int32_t delta, const int32_t* slopes);
+TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainThird(int32_t delta, const int32_t* slopes);
+TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainFour(int32_t delta, const int32_t* slopes);
+TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainFive(int32_t delta, const int32_t* slopes);
+TALKWELL_API int32_t AudioVqeVoiceDrcGainApplyDbGainTransformGainSix(int32_t delta, const int32_t* slopes);
+TALKWELL_API void AudioVqeDrcSevGain(int32_t* centre, int32_t gain_q15, int32_t step_q15);
+TALKWELL_API void AudioVqeDrcSevenStepGain(int32_t* centre, int32_t gain_q15, int32_t step_q15);
+TALKWELL_API void AudioVqeDrcMultGainNineStepGain(int32_t* centre, int32_t gain_q15, int32_t step_q15);
+TALKWELL_API void AudioVqeDrcMultGainNineGain(int32_t* centre, int32_t gain_q15, int32_t step_q15);
+TALKWELL_API void AudioVqeDrcMultGainPreventClippingProcessFivePointGain(int32_t* centre, int32_t gain_q15,
+                                                                         int32_t step_q15);
+TALKWELL_API void AudioVqeDrcMultGainLastPartVs(const VqeDrcChannel* channel, const int32_t* in, int32_t* out);
 
 }  // extern "C"

@@ -15,6 +15,18 @@ int32_t AudioVqeVoiceDrcLDivideQ2(int32_t a, int32_t d, int32_t q)
     return fix::divide_by(a, fix::headroom32(a), recip, static_cast<int16_t>(q));
 }
 
+int32_t AudioVqeVoiceDrcLExp10i(int32_t x)
+{
+    return fix::exp10_q15(x);
+}
+
+int32_t AudioVqeDrcLog2(int32_t x)
+{
+    return AudioCommonLog2(x);
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
 int32_t AudioVqeVoiceDrcLDivideQ2Vc(int32_t a, int32_t d, int32_t q)
 {
     float scale = 1.0f;
@@ -30,20 +42,10 @@ int32_t AudioVqeVoiceDrcExp2s(int32_t x)
     return fix::exp2_parabola_q14(fix::sat16(x));
 }
 
-int32_t AudioVqeVoiceDrcLExp10i(int32_t x)
-{
-    return fix::exp10_q15(x);
-}
-
 int32_t AudioVqeVoiceDrcLlog2(int32_t x, int16_t* exponent, int16_t* fraction_q15)
 {
     AudioCommonLlog2(x, exponent, fraction_q15);
     return 0;
-}
-
-int32_t AudioVqeDrcLog2(int32_t x)
-{
-    return AudioCommonLog2(x);
 }
 
 int32_t AudioVqeDrcCalcSumAbsInt32(const int32_t* x, int32_t count)

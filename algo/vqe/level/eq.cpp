@@ -172,18 +172,6 @@ void AudioVqeEqCalculateBandNumHn(const VqeEqState* state, const int32_t* ends_h
     }
 }
 
-void AudioVqeEqFirFreqProcess(VqeEqState* state, const float* response, float* spectrum, float* work)
-{
-    multiply(spectrum, magnitudes(*state, response, work), state->halfFft);
-}
-
-void AudioVqeEqFirMidFreqProcess(VqeEqState* state, const float* response, float* spectrum, float* work)
-{
-    float* const gains = magnitudes(*state, response, work);
-    std::reverse(gains, gains + state->halfFft);
-    multiply(spectrum, gains, state->halfFft);
-}
-
 int32_t AudioVqeEqApplyCheckInput(const VqeEqState* state, const VqeFreqData* data, const float* scratch)
 {
     return first_failure({{state == nullptr, kVqeEqApplyNullState},
@@ -232,6 +220,28 @@ int32_t AudioVqeVoiceEqApply(VqeEqState* state, VqeFreqData* data, float* scratc
     return result;
 }
 
+void AudioVqeEqCalculateFreq(int32_t* ends_hz, int32_t count)
+{
+    const int32_t shift = ends_hz[0] > 16000 ? 16000 : ends_hz[0] > 8000 ? 8000 : 0;
+    for (int32_t i = 0; i < count; ++i) {
+        ends_hz[i] -= shift;
+    }
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void AudioVqeEqFirFreqProcess(VqeEqState* state, const float* response, float* spectrum, float* work)
+{
+    multiply(spectrum, magnitudes(*state, response, work), state->halfFft);
+}
+
+void AudioVqeEqFirMidFreqProcess(VqeEqState* state, const float* response, float* spectrum, float* work)
+{
+    float* const gains = magnitudes(*state, response, work);
+    std::reverse(gains, gains + state->halfFft);
+    multiply(spectrum, gains, state->halfFft);
+}
+
 int32_t AudioVqeEqCalculateTruBandNum(int32_t band)
 {
     switch (band) {
@@ -241,14 +251,6 @@ int32_t AudioVqeEqCalculateTruBandNum(int32_t band)
             return 50;
         default:
             return 30;
-    }
-}
-
-void AudioVqeEqCalculateFreq(int32_t* ends_hz, int32_t count)
-{
-    const int32_t shift = ends_hz[0] > 16000 ? 16000 : ends_hz[0] > 8000 ? 8000 : 0;
-    for (int32_t i = 0; i < count; ++i) {
-        ends_hz[i] -= shift;
     }
 }
 

@@ -96,16 +96,18 @@ TALKWELL_API void AudioVqeEqFirCalculateImpulseResponse(const VqeEqState* state,
                                                         float* response);
 TALKWELL_API void AudioVqeEqCalculateBandNumHn(const VqeEqState* state, const int32_t* ends_hz, const float* amplitudes,
                                                int32_t count, float* response);
-// Multiply a spectrum by a response's magnitude, upwards or downwards in frequency.
-TALKWELL_API void AudioVqeEqFirFreqProcess(VqeEqState* state, const float* response, float* spectrum, float* work);
-TALKWELL_API void AudioVqeEqFirMidFreqProcess(VqeEqState* state, const float* response, float* spectrum, float* work);
 
 // Pieces of the functions above.
 TALKWELL_API int32_t AudioVqeEqApplyCheckInput(const VqeEqState* state, const VqeFreqData* data, const float* scratch);
 TALKWELL_API int32_t AudioVqeEqApplyCheckOutnumSamplate(const VqeEqState* state);
 TALKWELL_API int32_t AudioVqeEqFirCheckMem(const VqeEqState* state);
+TALKWELL_API void AudioVqeEqCalculateFreq(int32_t* ends_hz, int32_t count);
+
+// ---- For hosts: nothing in the library calls these ----
+// Multiply a spectrum by a response's magnitude, upwards or downwards in frequency.
+TALKWELL_API void AudioVqeEqFirFreqProcess(VqeEqState* state, const float* response, float* spectrum, float* work);
+TALKWELL_API void AudioVqeEqFirMidFreqProcess(VqeEqState* state, const float* response, float* spectrum, float* work);
 // The last band of the 16 kHz band that begins with `band`, both counted from 1.
 TALKWELL_API int32_t AudioVqeEqCalculateTruBandNum(int32_t band);
-TALKWELL_API void AudioVqeEqCalculateFreq(int32_t* ends_hz, int32_t count);
 
 }  // extern "C"

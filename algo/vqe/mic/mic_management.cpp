@@ -30,25 +30,6 @@ constexpr int kReleasedAt = 4;
 constexpr int32_t kVoicedQ15 = 16384;           // 0.5
 constexpr int32_t kVoicedWithFarEndQ15 = 9830;  // 0.3
 
-// The switch rules: counts of frames that speak for the other microphone.
-constexpr int kMostSwitchCount = 50;
-constexpr int kQuietSwitchAbove = 10;
-constexpr int kQuietSwitchBackAt = 4;
-constexpr int32_t kRisesMoreByDb = q15_db(1);
-constexpr int32_t kAsLoudWithinDb = q15_db(2);
-constexpr int32_t kEchoAboveDb = q15_db(-45);
-constexpr int kEchoSwitchComingAt = 3;
-constexpr int kEchoSwitchAt = 6;
-constexpr int kEchoSwitchBackAt = 1;
-
-// The lasting difference between two microphones, in calls.
-constexpr float kDeltaAudibleDb = -70.0f;
-constexpr float kDeltaTimeConstant = 1024.0f;
-constexpr int kMostCalls = 32512;
-constexpr int kLearning = 200;
-constexpr int kMostDeltaCount = 100;
-constexpr int kHold = 20;
-
 bool guards_intact(const State& state)
 {
     for (const uint32_t* const pair : {state.guard1, state.guard2, state.guard3}) {
@@ -369,6 +350,35 @@ void AudioVqeMcFillOutput(const AudioVqeMcState* state, VqeFrameStats* stats)
     stats->mcValue[0] = state->disabledFrames[1];
     stats->mcValue[1] = state->disabledFrames[0];
 }
+
+}  // extern "C"
+
+// ---- For hosts: nothing in the library calls these ----
+
+namespace {
+
+// The switch rules: counts of frames that speak for the other microphone.
+constexpr int kMostSwitchCount = 50;
+constexpr int kQuietSwitchAbove = 10;
+constexpr int kQuietSwitchBackAt = 4;
+constexpr int32_t kRisesMoreByDb = q15_db(1);
+constexpr int32_t kAsLoudWithinDb = q15_db(2);
+constexpr int32_t kEchoAboveDb = q15_db(-45);
+constexpr int kEchoSwitchComingAt = 3;
+constexpr int kEchoSwitchAt = 6;
+constexpr int kEchoSwitchBackAt = 1;
+
+// The lasting difference between two microphones, in calls.
+constexpr float kDeltaAudibleDb = -70.0f;
+constexpr float kDeltaTimeConstant = 1024.0f;
+constexpr int kMostCalls = 32512;
+constexpr int kLearning = 200;
+constexpr int kMostDeltaCount = 100;
+constexpr int kHold = 20;
+
+}  // namespace
+
+extern "C" {
 
 void AudioVqeVoiceMcCheckNoEchoMicSwitch(AudioVqeMcState* state, int32_t current, int32_t candidate,
                                          int16_t threshold_db)

@@ -83,13 +83,15 @@ TALKWELL_API float AudioVqeMcCalcRMS(int32_t count, const float* values);
 TALKWELL_API float AudioVqeMcCalcEnergy(int32_t count, const float* values);
 TALKWELL_API float AudioVqeMcCalcCxx(const int16_t* history, int32_t frame_length, int32_t unused, int32_t* lag,
                                      int32_t energy_floor, int32_t template_switch, void* work);
+TALKWELL_API int32_t AudioVqeVoiceMcCommonLDivideQ(int32_t a, int32_t b, int32_t q);
+
+// ---- For hosts: nothing in the library calls these ----
 TALKWELL_API void AudioVqeVoiceMcCheckNoEchoMicSwitch(AudioVqeMcState* state, int32_t current, int32_t candidate,
                                                       int16_t threshold_db);
 TALKWELL_API void AudioVqeVoiceMcCheckEchoSwitch(AudioVqeMcState* state, int32_t current, int32_t candidate,
                                                  int16_t threshold_db);
 TALKWELL_API void AudioVqeVoiceMcGetMicDelta(AudioVqeMcState* state, int16_t threshold_db, int32_t unused,
                                              int16_t active, float level_a_db, float level_b_db);
-TALKWELL_API int32_t AudioVqeVoiceMcCommonLDivideQ(int32_t a, int32_t b, int32_t q);
 TALKWELL_API int16_t AudioVqeVoiceMcAdd(int16_t a, int16_t b);
 TALKWELL_API int16_t AudioVqeVoiceMcSub(int16_t a, int16_t b);
 TALKWELL_API int64_t AudioVqeVoiceMcCommonNeonShr64s(int64_t x, int16_t shift);

@@ -34,13 +34,9 @@ struct AudioVqeMcState {
     uint8_t disabledOn[kMcSlots];
     uint8_t blockedOnCount;
     uint8_t disabledOnCount;
-    uint8_t echoSwitch;
-    uint8_t quietSwitch;
     int16_t suspectFrames[kMcSlots];
     int16_t releaseFrames[kMcSlots];
     int16_t disabledFrames[kMcSlots];
-    int16_t quietSwitchFrames;
-    int16_t echoSwitchFrames;
     uint8_t blocked[kMcSlots];
     uint8_t disabled[kMcSlots];
     int32_t periodicity;  // the largest of the frame
@@ -59,12 +55,17 @@ struct AudioVqeMcState {
     int16_t frameLength;
     uint8_t farActive;
     uint8_t periodic;
-    uint8_t switchPulse;
-    uint8_t switchActive;
     uint8_t force;
     int32_t lowBandMargin;
     int32_t lowBandLevels[kMcMostMics];
     uint8_t judgeWithFarEnd;
+    // Of the functions for hosts alone:
+    uint8_t quietSwitch;
+    int16_t quietSwitchFrames;
+    uint8_t echoSwitch;
+    int16_t echoSwitchFrames;
+    uint8_t switchPulse;
+    uint8_t switchActive;
     float deltaSmooth[2];
     float deltaPrevious[2];
     int16_t deltaCalls;
