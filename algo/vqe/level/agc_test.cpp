@@ -205,4 +205,19 @@ TEST(Agc, ChecksParametersBeforeItStoresThem)
     EXPECT_EQ(AudioVqeAgcSetParams(agc.state(), &agc.params, 0), kVqeAgcSetBadChannels);
 }
 
+TEST(Agc, SumsSamples)
+{
+    const int16_t values[] = {-32768, -32768, 5, 100};
+    EXPECT_EQ(AudioVqeAgcGetSumInt16(values, 3), -65531);
+    EXPECT_EQ(AudioVqeAgcGetSumInt16(values, -1), 0);
+}
+
+TEST(Agc, CorrelationFadesByAFifth)
+{
+    VqeAgcChannel channel{};
+    channel.correlation = 0.5f;
+    AudioVqeAgcGetXcorrCoe(&channel);
+    EXPECT_FLOAT_EQ(channel.correlation, 0.4f);
+}
+
 }  // namespace

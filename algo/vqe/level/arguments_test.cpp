@@ -1,7 +1,6 @@
 // The codes by which each stage names the argument that it can't take.
 #include <gtest/gtest.h>
 
-#include <memory>
 #include <vector>
 
 #include "algo/vqe/level/agc.h"
@@ -229,43 +228,6 @@ TEST(Arguments, OfComfortNoiseAndPreGain)
             {AudioDpgaApply(state, nullptr, 1, 0, 0), kVqeDpgaNullChannel},
             {AudioDpgaApply(state, channels, 0, 0, 0), kVqeDpgaBadChannels},
             {AudioDpgaApply(state, channels, 1, 0, 0), kVqeDpgaNullChannel}});
-}
-
-TEST(LevelHelpers, GiveBackSettingsSumsAndBandCounts)
-{
-    const auto noise = std::make_unique<VqeFmpState>();
-    const VqeFmpParams wanted = {1, 7, 2, {}};
-    VqeFmpParams back = {0, 0, 0, {9}};
-    AudioVqeFmpInit(noise.get(), 16000, 1, 512);
-    ASSERT_EQ(AudioVqeFmpSetParams(noise.get(), &wanted), 0);
-    ASSERT_EQ(AudioVqeFmpGetParams(noise.get(), &back), 0);
-    EXPECT_EQ((std::vector<int>{back.addNoise, back.levelFactor, back.mode, back.reserved[0]}),
-              (std::vector{1, 7, 2, 0}));
-
-    const int16_t values[] = {-32768, -32768, 5, 100};
-    EXPECT_EQ(AudioVqeAgcGetSumInt16(values, 3), -65531);
-    EXPECT_EQ(AudioVqeAgcGetSumInt16(values, -1), 0);
-
-    for (const auto& [first_band, last_band] : {std::pair(1, 30), {31, 40}, {41, 50}}) {
-        EXPECT_EQ(AudioVqeEqCalculateTruBandNum(first_band), last_band);
-    }
-}
-
-TEST(LevelHelpers, FadeACorrelationAndFromTheLastFramesGain)
-{
-    VqeAgcChannel agc{};
-    agc.correlation = 0.5f;
-    AudioVqeAgcGetXcorrCoe(&agc);
-    EXPECT_FLOAT_EQ(agc.correlation, 0.4f);
-
-    VqeDrcChannel drc{};
-    drc.endGainQ15 = 16384;
-    const std::vector<int32_t> in(64, 6400);
-    std::vector<int32_t> out(64, 640);
-    AudioVqeDrcMultGainLastPartVs(&drc, in.data(), out.data());
-    EXPECT_EQ(out[0], 3160);
-    EXPECT_EQ(out[31], 1920);
-    EXPECT_EQ(out[63], 640);
 }
 
 }  // namespace

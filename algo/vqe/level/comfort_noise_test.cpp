@@ -153,4 +153,13 @@ TEST(ComfortNoiseTrace, KeepsTheLast64Marks)
     EXPECT_EQ(trace.markCount, 1u);
 }
 
+TEST(ComfortNoise, ParametersComeBackAsTheyWereSet)
+{
+    const ComfortNoise noise({1, 7, 2, {}});
+    VqeFmpParams back = {0, 0, 0, {9}};
+    ASSERT_EQ(AudioVqeFmpGetParams(&noise.state, &back), 0);
+    EXPECT_EQ((std::vector<int>{back.addNoise, back.levelFactor, back.mode, back.reserved[0]}),
+              (std::vector{1, 7, 2, 0}));
+}
+
 }  // namespace

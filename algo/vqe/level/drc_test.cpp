@@ -202,4 +202,16 @@ TEST(Drc, EachSegmentOfTheCurveHasItsSlope)
     EXPECT_EQ(rises, (std::vector<int32_t>{26, 52, 77, 103, 129, 155}));
 }
 
+TEST(Drc, EachFrameFadesInFromTheLastOnesGain)
+{
+    VqeDrcChannel channel{};
+    channel.endGainQ15 = 16384;
+    const std::vector<int32_t> in(64, 6400);
+    std::vector<int32_t> out(64, 640);
+    AudioVqeDrcMultGainLastPartVs(&channel, in.data(), out.data());
+    EXPECT_EQ(out[0], 3160);
+    EXPECT_EQ(out[31], 1920);
+    EXPECT_EQ(out[63], 640);
+}
+
 }  // namespace

@@ -99,4 +99,11 @@ TEST(Eq, OneStepAppliesAResponseStraightOrMirrored)
     }
 }
 
+TEST(Eq, FindsTheLastGainOfEach16kHzBand)
+{
+    for (const auto& [first, last] : {std::pair(1, 30), {31, 40}, {41, 50}}) {
+        EXPECT_EQ(AudioVqeEqCalculateTruBandNum(first), last);
+    }
+}
+
 }  // namespace
