@@ -9,18 +9,21 @@
 
 constexpr int kMaxBands = 3;  // 0-8, 8-16 and 16-24 kHz, each sampled at 16 kHz
 
-// First entries of the groups in a record.
-//                     microphones      references       output
-//   0 ..  7           spectra          time frames      processed spectra (set A)
-//   8 .. 15           -                (0 .. 11)        less processed ones (set B)
-//  16 .. 23           -                spectra from 12  time frames
+// What the entries of each record are. A group has one entry for each channel; what no
+// channel fills is null.
+//
+//   mics   0 ..  7 spectra                 (in the downlink: `in`)
+//   refs   0 .. 11 time frames             12 .. 23 spectra
+//   out    0 ..  7 set A: processed         8 .. 15 set B: less processed      16 .. 23 time frames
+//
+// Set A is what the chain sends on. Set B has less of the echo taken out, or none. While the
+// comfort noise runs, which compares the two, the reducers before it clean set B instead.
+constexpr int kReferenceSpectra = 12;
 constexpr int kSetA = 0;
 constexpr int kSetB = 8;
 constexpr int kTimeFrames = 16;
-constexpr int kReferenceSpectra = 12;
 
-// A spectrum holds bins 0 to FFT/2, real and imaginary parts interleaved. What
-// no channel fills is null.
+// A spectrum holds bins 0 to FFT/2, real and imaginary parts interleaved.
 struct VqeFreqData {
     float* entries[24][kMaxBands];
     uint16_t bandMode;        // 1: three bands of a 48 kHz frame
