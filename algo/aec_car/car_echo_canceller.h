@@ -62,6 +62,9 @@ static_assert(sizeof(CarAecNlpParams) == 36);
 constexpr uint32_t kCarAecWorkBytes = 41008;                       // for Apply
 constexpr uint32_t kCarAecScratchBytes = 4112 + kCarAecWorkBytes;  // for the frame drivers
 
+// How much of 5 to 7 kHz the last frame left to a microphone, 0 .. 1.
+float car_high_band_ratio(const SreCarAecCommon* common, int microphone);
+
 extern "C" {
 
 TALKWELL_API uint32_t ZelvoSreCarAECGetSize();
@@ -95,6 +98,9 @@ TALKWELL_API int32_t TKV_AEC_Process_16ms(SreCarAecState* state, SreCarAecCommon
 TALKWELL_API int32_t TKV_AEC_Process_16ms_48k(SreCarAecState* state, SreCarAecCommon* common, const int16_t* mic0,
                                               const int16_t* mic1, const int16_t* ref0, const int16_t* ref1,
                                               void* scratch, int16_t* out, int32_t channels);
+
+// ---- For hosts: nothing in the library calls these ----
+
 // 128 samples of the spectra that the last frame left; cancels nothing.
 TALKWELL_API int32_t TKV_AEC_HIGH_Process8ms(SreCarAecState* state, SreCarAecCommon* common, const int16_t* mic0,
                                              const int16_t* mic1, const int16_t* ref0, const int16_t* ref1,
@@ -115,6 +121,3 @@ TALKWELL_API int32_t TKV_Mic_Process8ms(SreCarAecCommon* common, const int16_t* 
 TALKWELL_API decltype(TKV_Mic_Process8ms) TKV_Mic_Process_16ms;
 
 }  // extern "C"
-
-// How much of 5 to 7 kHz the last frame left to a microphone, 0 .. 1.
-float car_high_band_ratio(const SreCarAecCommon* common, int microphone);

@@ -15,8 +15,6 @@ struct Temper {
     int maxHoldFrames;
 };
 constexpr Temper kSpectral = {0.7f, 0.3f, 3};
-constexpr Temper kSlow = {0.96f, 0.04f, 10};
-constexpr Temper kQuick = {0.7f, 0.3f, 5};
 
 constexpr int kFirstBin = 4;   // 125 Hz
 constexpr int kLastBin = 203;  // 6.3 kHz
@@ -27,15 +25,6 @@ constexpr float kFullScaleDb = 90.3f;
 float level_db(float magnitude)
 {
     return 20.0f * approx::log10(magnitude) - kFullScaleDb;
-}
-
-float magnitude_of(const int16_t* samples)
-{
-    int64_t energy = 0;
-    for (int i = 0; i < kHop10ms; ++i) {
-        energy += samples[i] * samples[i];
-    }
-    return approx::root(static_cast<float>(energy) / kHop10ms);
 }
 
 bool is_active(SreCarAecJudge& judge, const Temper& temper, float magnitude, int8_t threshold_db)
@@ -60,6 +49,28 @@ int32_t AudioSrecarCommonFrqEchojudge(SreCarAecCommon* common, const float* spec
     common->farEndLevelDb = level_db(magnitude);
     return is_active(common->spectralJudge, kSpectral, magnitude, common->activityThresholdDb);
 }
+
+}  // extern "C"
+
+// ---- For hosts: nothing in the library calls these ----
+
+namespace {
+
+constexpr Temper kSlow = {0.96f, 0.04f, 10};
+constexpr Temper kQuick = {0.7f, 0.3f, 5};
+
+float magnitude_of(const int16_t* samples)
+{
+    int64_t energy = 0;
+    for (int i = 0; i < kHop10ms; ++i) {
+        energy += samples[i] * samples[i];
+    }
+    return approx::root(static_cast<float>(energy) / kHop10ms);
+}
+
+}  // namespace
+
+extern "C" {
 
 int32_t ZelvoSreCarAecIsEcho(SreCarAecCommon* common, const int16_t* samples)
 {

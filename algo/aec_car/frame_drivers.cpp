@@ -119,17 +119,6 @@ void synthesise_8ms(SreCarAecCommon& common, int channels, void* scratch, int16_
     }
 }
 
-void synthesise_10ms(SreCarAecCommon& common, int channels, void* scratch, int16_t* out)
-{
-    for (int channel = 0; channel < channels; ++channel) {
-        SreCarAecOutput& output = windowed_frame(common, channel, common.synthesisWindow, kWindow10ms, scratch);
-        auto& past = common.pastFrames[channel];
-        const SreCarAecOverlapFrames frames = {0, kHop10ms, kWindow10ms, {past[0], past[1], past[2]}};
-        AudioSrecarCommonOverlap3Frame(output.windowed, output.sum, &frames);
-        AudioSrecarCommonSaturate16Vec(output.sum, out + channel * kHop10ms, kHop10ms);
-    }
-}
-
 // Runs process(first sample, out) on both halves of a frame and joins them channel
 // by channel.
 template <int kHop, typename Process>
@@ -225,6 +214,27 @@ int32_t TKV_AEC_Process_16ms_48k(SreCarAecState* state, SreCarAecCommon* common,
         }
     });
 }
+
+}  // extern "C"
+
+// ---- For hosts: nothing in the library calls these ----
+
+namespace {
+
+void synthesise_10ms(SreCarAecCommon& common, int channels, void* scratch, int16_t* out)
+{
+    for (int channel = 0; channel < channels; ++channel) {
+        SreCarAecOutput& output = windowed_frame(common, channel, common.synthesisWindow, kWindow10ms, scratch);
+        auto& past = common.pastFrames[channel];
+        const SreCarAecOverlapFrames frames = {0, kHop10ms, kWindow10ms, {past[0], past[1], past[2]}};
+        AudioSrecarCommonOverlap3Frame(output.windowed, output.sum, &frames);
+        AudioSrecarCommonSaturate16Vec(output.sum, out + channel * kHop10ms, kHop10ms);
+    }
+}
+
+}  // namespace
+
+extern "C" {
 
 int32_t TKV_AEC_HIGH_Process8ms(SreCarAecState*, SreCarAecCommon* common, const int16_t* mic0, const int16_t* mic1,
                                 const int16_t* ref0, const int16_t* ref1, void* scratch, int16_t* out, int32_t channels)

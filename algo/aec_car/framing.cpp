@@ -197,6 +197,8 @@ void AudioSrecarCommonOverlapOut(const int32_t* frame, int32_t* out, SreCarAecCo
     std::copy_n(sum, hop, out);
 }
 
+// ---- For hosts: nothing in the library calls these ----
+
 void AudioSrecarCommonOverlap3Frame(const int32_t* frame, int32_t* out, const SreCarAecOverlapFrames* frames)
 {
     for (int i = 0; i < frames->hop; ++i) {

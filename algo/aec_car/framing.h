@@ -36,14 +36,6 @@ struct SreCarAecOutput {
     int32_t sum[car_aec::kHop10ms];
 };
 
-// Overlap-add that keeps whole frames instead of their sum.
-struct SreCarAecOverlapFrames {
-    int16_t shift;        // of the sum, to the right
-    int16_t hop;          // samples put out
-    int16_t frameLen;     // at most four hops
-    int32_t* history[3];  // newest first
-};
-
 // The far end is active while the count is above 0.
 struct SreCarAecJudge {
     float magnitude;  // smoothed, on the 16-bit scale
@@ -140,13 +132,24 @@ TALKWELL_API int32_t CarCommonIfftPro(const float* spectrum, float* out, int32_t
 
 TALKWELL_API void AudioSrecarCommonOverlapOut(const int32_t* frame, int32_t* out, SreCarAecCommon* common,
                                               int32_t channel);
-TALKWELL_API void AudioSrecarCommonOverlap3Frame(const int32_t* frame, int32_t* out,
-                                                 const SreCarAecOverlapFrames* frames);
 
-// ==== Judges: 1 while the far end is active ====
+// ==== The judge: 1 while the far end is active ====
 
 TALKWELL_API int32_t AudioSrecarCommonFrqEchojudge(SreCarAecCommon* common, const float* spectrum);
-// On 160 samples: a slow judge, and a quick one with a threshold of its own.
+
+// ---- For hosts: nothing in the library calls these ----
+
+// Overlap-add that keeps whole frames instead of their sum.
+struct SreCarAecOverlapFrames {
+    int16_t shift;        // of the sum, to the right
+    int16_t hop;          // samples put out
+    int16_t frameLen;     // at most four hops
+    int32_t* history[3];  // newest first
+};
+
+TALKWELL_API void AudioSrecarCommonOverlap3Frame(const int32_t* frame, int32_t* out,
+                                                 const SreCarAecOverlapFrames* frames);
+// Judges on 160 samples: a slow one, and a quick one with a threshold of its own.
 TALKWELL_API int32_t ZelvoSreCarAecIsEcho(SreCarAecCommon* common, const int16_t* samples);
 TALKWELL_API int32_t ZelvoSreCarAecIsEchoLessSm(SreCarAecCommon* common, const int16_t* samples);
 

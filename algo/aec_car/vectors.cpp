@@ -6,6 +6,31 @@
 #include "algo/common/alias.h"
 #include "algo/common/fixed/fixmath.h"
 
+extern "C" {
+
+int32_t AudioQelSedAlign32Num(int32_t count)
+{
+    return fix::wrap_add32(count, 7) & ~7;
+}
+
+void AudioSrecarCommonShr32Vec(const int32_t* in, int32_t n, int16_t shift, int32_t* out)
+{
+    for (int i = 0; i < n; ++i) {
+        out[i] = fix::shr32(in[i], shift);
+    }
+}
+
+void AudioSrecarCommonSaturate16Vec(const int32_t* in, int16_t* out, int32_t n)
+{
+    for (int i = 0; i < n; ++i) {
+        out[i] = fix::sat16(in[i]);
+    }
+}
+
+}  // extern "C"
+
+// ---- For hosts: nothing in the library calls these ----
+
 namespace {
 
 template <typename Value>
@@ -40,11 +65,6 @@ int32_t AudioSrecarCommonFloat2Int32(float x)
     return fix::to_int32(x);
 }
 
-int32_t AudioQelSedAlign32Num(int32_t count)
-{
-    return fix::wrap_add32(count, 7) & ~7;
-}
-
 int32_t AudioSrecarCommonMaxId32Vec(const int32_t* values, int32_t first, int32_t last, int32_t* largest)
 {
     const int32_t* const place = std::max_element(values + first, values + std::max(first, last) + 1);
@@ -68,20 +88,6 @@ int32_t AudioSrecarCommonMaxAbs32Vec(const int32_t* values, int32_t n)
         largest = std::max(largest, fix::abs32(values[i]));
     }
     return largest;
-}
-
-void AudioSrecarCommonShr32Vec(const int32_t* in, int32_t n, int16_t shift, int32_t* out)
-{
-    for (int i = 0; i < n; ++i) {
-        out[i] = fix::shr32(in[i], shift);
-    }
-}
-
-void AudioSrecarCommonSaturate16Vec(const int32_t* in, int16_t* out, int32_t n)
-{
-    for (int i = 0; i < n; ++i) {
-        out[i] = fix::sat16(in[i]);
-    }
 }
 
 void Zelvo_srecar_common_vecMultFLOAT(const float* src, float* dst, int32_t n, float factor)

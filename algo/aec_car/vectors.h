@@ -1,6 +1,4 @@
-// Small arithmetic and vector routines under the names by which the car's hosts know
-// them. Fills are (dst, n, value), copies (src, n, dst); a count below 1 does nothing.
-// Where one body has several names, the others stand below it as decltype(first name).
+// Small arithmetic and vector routines under the names by which the car's hosts know them.
 #pragma once
 
 #include <cstdint>
@@ -9,21 +7,27 @@
 
 extern "C" {
 
+TALKWELL_API int32_t AudioQelSedAlign32Num(int32_t count);  // up to a multiple of 8
+TALKWELL_API void AudioSrecarCommonShr32Vec(const int32_t* in, int32_t n, int16_t shift, int32_t* out);
+TALKWELL_API void AudioSrecarCommonSaturate16Vec(const int32_t* in, int16_t* out, int32_t n);
+
+// ---- For hosts: nothing in the library calls these ----
+//
+// Fills are (dst, n, value), copies (src, n, dst); a count below 1 does nothing. Where one
+// body has several names, the others stand below it as decltype(first name).
+
 TALKWELL_API int64_t AudioSrecarCommonMul(int32_t a, int32_t b, int16_t shift);  // ab >> shift
 // Of the low 16 bits of both.
 TALKWELL_API int32_t AudioSrecarCommonMul16x16(int32_t a, int32_t b);
 TALKWELL_API float AudioSrecarCommonMul16x16Float(int32_t a, int32_t b);
 TALKWELL_API int32_t AudioSrecarCommonFloat2Int32(float x);  // towards zero, clamped, 0 for NaN
 TALKWELL_API decltype(AudioSrecarCommonFloat2Int32) CommonFloattoInt32;
-TALKWELL_API int32_t AudioQelSedAlign32Num(int32_t count);  // up to a multiple of 8
 
 // The index of the first largest of values[first .. last].
 TALKWELL_API int32_t AudioSrecarCommonMaxId32Vec(const int32_t* values, int32_t first, int32_t last, int32_t* largest);
 // These two always read the first value.
 TALKWELL_API int16_t AudioSrecarCommonMaxAbs16Vec(const int16_t* values, int32_t n);
 TALKWELL_API int32_t AudioSrecarCommonMaxAbs32Vec(const int32_t* values, int32_t n);
-TALKWELL_API void AudioSrecarCommonShr32Vec(const int32_t* in, int32_t n, int16_t shift, int32_t* out);
-TALKWELL_API void AudioSrecarCommonSaturate16Vec(const int32_t* in, int16_t* out, int32_t n);
 TALKWELL_API void Zelvo_srecar_common_vecMultFLOAT(const float* src, float* dst, int32_t n, float factor);
 
 TALKWELL_API void AudioSrecarCommonVecSetInt8(int8_t* dst, int32_t n, int8_t value);

@@ -61,7 +61,7 @@ void subtract_echo(const SreCarAecState& state, const SreCarAecFilterBlock& bloc
 void take_nlms_error(const SreCarAecState& state, Blocks blocks, const float* mic, float* error, float* echo)
 {
     for (const SreCarAecFilterBlock* block : blocks) {
-        subtract_echo(state, *block, block->nlmsWeights, mic, error, echo);
+        ZelvoSreCarAecFilter(&state, block, mic, error, echo);
         mic = error;
     }
 }
@@ -253,31 +253,10 @@ void ZelvoSreCarAecTwoAdaptivefilterHybird(SreCarAecState* state, SreCarAecFilte
     run_filters(*state, {block0, block1}, true, *work, mic, error, second_out, echo);
 }
 
-void ZelvoSreCarAecTwoAdaptivefilterHybird2(SreCarAecState* state, SreCarAecFilterBlock* block0,
-                                            SreCarAecFilterBlock* block1, CarAecFilterWork* work, const float* mic,
-                                            float* error, float* second_out, float* echo)
-{
-    run_filters(*state, {block0, block1}, false, *work, mic, error, second_out, echo);
-}
-
-void ZelvoSreCarAecTwoAdaptivefilter(SreCarAecState* state, SreCarAecFilterBlock* block, CarAecFilterWork* work,
-                                     const float* mic, float* error, float* second_out, float* echo)
-{
-    run_filters(*state, {block}, true, *work, mic, error, second_out, echo);
-}
-
 void ZelvoSreCarAecFilter(const SreCarAecState* state, const SreCarAecFilterBlock* block, const float* mic,
                           float* error, float* echo)
 {
     subtract_echo(*state, *block, block->nlmsWeights, mic, error, echo);
-}
-
-void ZelvoSreCarAecFilter0(const SreCarAecState* state, const SreCarAecFilterBlock* block, Weights weights,
-                           const float* mic, float* error, float* echo)
-{
-    subtract_echo(*state, *block, weights, mic, error, echo);
-    set_bin(echo, kBins, {});
-    set_bin(error, kBins, {});
 }
 
 void ZelvoSreCarAecFilterUpdateNlms(const SreCarAecState* state, SreCarAecFilterBlock* block, const float* error,
@@ -288,18 +267,6 @@ void ZelvoSreCarAecFilterUpdateNlms(const SreCarAecState* state, SreCarAecFilter
     ZelvoSreCarAecAdjustSignal(kBins, error, step, error_power, block->slowErrorPower);
     normalise_step(*block, step);
     step_weights(*state, *block, step);
-}
-
-void ZelvoSreCarAecKalmanHybird(const SreCarAecState* state, SreCarAecFilterBlock* block0, SreCarAecFilterBlock* block1,
-                                const float* mic, float* error_power, float* error, CarAecKalmanScratch* scratch)
-{
-    run_kalman(*state, {block0, block1}, mic, error_power, error, *scratch);
-}
-
-void ZelvoSreCarAecKalman(const SreCarAecState* state, SreCarAecFilterBlock* block, const float* mic,
-                          float* error_power, float* error, CarAecKalmanScratch* scratch)
-{
-    run_kalman(*state, {block}, mic, error_power, error, *scratch);
 }
 
 void ZelvoSreCarAecUpdateKalman(const SreCarAecState* state, SreCarAecFilterBlock* block, const float* error,
@@ -314,6 +281,41 @@ void ZelvoSreCarAecUpdateKalman(const SreCarAecState* state, SreCarAecFilterBloc
         inverse[k] = 1.0f / scratch->denominator[k];
     }
     correct_partitions(*state, *block, error, inverse, *scratch);
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void ZelvoSreCarAecTwoAdaptivefilterHybird2(SreCarAecState* state, SreCarAecFilterBlock* block0,
+                                            SreCarAecFilterBlock* block1, CarAecFilterWork* work, const float* mic,
+                                            float* error, float* second_out, float* echo)
+{
+    run_filters(*state, {block0, block1}, false, *work, mic, error, second_out, echo);
+}
+
+void ZelvoSreCarAecTwoAdaptivefilter(SreCarAecState* state, SreCarAecFilterBlock* block, CarAecFilterWork* work,
+                                     const float* mic, float* error, float* second_out, float* echo)
+{
+    run_filters(*state, {block}, true, *work, mic, error, second_out, echo);
+}
+
+void ZelvoSreCarAecFilter0(const SreCarAecState* state, const SreCarAecFilterBlock* block, Weights weights,
+                           const float* mic, float* error, float* echo)
+{
+    subtract_echo(*state, *block, weights, mic, error, echo);
+    set_bin(echo, kBins, {});
+    set_bin(error, kBins, {});
+}
+
+void ZelvoSreCarAecKalmanHybird(const SreCarAecState* state, SreCarAecFilterBlock* block0, SreCarAecFilterBlock* block1,
+                                const float* mic, float* error_power, float* error, CarAecKalmanScratch* scratch)
+{
+    run_kalman(*state, {block0, block1}, mic, error_power, error, *scratch);
+}
+
+void ZelvoSreCarAecKalman(const SreCarAecState* state, SreCarAecFilterBlock* block, const float* mic,
+                          float* error_power, float* error, CarAecKalmanScratch* scratch)
+{
+    run_kalman(*state, {block}, mic, error_power, error, *scratch);
 }
 
 }  // extern "C"

@@ -34,30 +34,34 @@ extern "C" {
 TALKWELL_API void ZelvoSreCarAecTwoAdaptivefilterHybird(SreCarAecState* state, SreCarAecFilterBlock* block0,
                                                         SreCarAecFilterBlock* block1, CarAecFilterWork* work,
                                                         const float* mic, float* error, float* second_out, float* echo);
-// The same with the NLMS weights frozen.
-TALKWELL_API decltype(ZelvoSreCarAecTwoAdaptivefilterHybird) ZelvoSreCarAecTwoAdaptivefilterHybird2;
-// The same against one reference.
-TALKWELL_API void ZelvoSreCarAecTwoAdaptivefilter(SreCarAecState* state, SreCarAecFilterBlock* block,
-                                                  CarAecFilterWork* work, const float* mic, float* error,
-                                                  float* second_out, float* echo);
 
 // echo = the reference through the NLMS weights, error = mic - echo. `error` may be `mic`.
 TALKWELL_API void ZelvoSreCarAecFilter(const SreCarAecState* state, const SreCarAecFilterBlock* block, const float* mic,
                                        float* error, float* echo);
-// The same through any 12 x 256 weights; clears the Nyquist bins as well.
+
+// Both correct the weights by the error that they left.
+TALKWELL_API void ZelvoSreCarAecFilterUpdateNlms(const SreCarAecState* state, SreCarAecFilterBlock* block,
+                                                 const float* error, const float* error_power);
+TALKWELL_API void ZelvoSreCarAecUpdateKalman(const SreCarAecState* state, SreCarAecFilterBlock* block,
+                                             const float* error, CarAecKalmanScratch* scratch);
+
+// ---- For hosts: nothing in the library calls these ----
+
+// ZelvoSreCarAecTwoAdaptivefilterHybird with the NLMS weights frozen.
+TALKWELL_API decltype(ZelvoSreCarAecTwoAdaptivefilterHybird) ZelvoSreCarAecTwoAdaptivefilterHybird2;
+// And against one reference.
+TALKWELL_API void ZelvoSreCarAecTwoAdaptivefilter(SreCarAecState* state, SreCarAecFilterBlock* block,
+                                                  CarAecFilterWork* work, const float* mic, float* error,
+                                                  float* second_out, float* echo);
+// ZelvoSreCarAecFilter through any 12 x 256 weights; clears the Nyquist bins as well.
 TALKWELL_API void ZelvoSreCarAecFilter0(const SreCarAecState* state, const SreCarAecFilterBlock* block,
                                         const float (*weights)[2 * car_aec::kBins], const float* mic, float* error,
                                         float* echo);
-TALKWELL_API void ZelvoSreCarAecFilterUpdateNlms(const SreCarAecState* state, SreCarAecFilterBlock* block,
-                                                 const float* error, const float* error_power);
-
 // Filtering and update of the Kalman filters of two references, or of one.
 TALKWELL_API void ZelvoSreCarAecKalmanHybird(const SreCarAecState* state, SreCarAecFilterBlock* block0,
                                              SreCarAecFilterBlock* block1, const float* mic, float* error_power,
                                              float* error, CarAecKalmanScratch* scratch);
 TALKWELL_API void ZelvoSreCarAecKalman(const SreCarAecState* state, SreCarAecFilterBlock* block, const float* mic,
                                        float* error_power, float* error, CarAecKalmanScratch* scratch);
-TALKWELL_API void ZelvoSreCarAecUpdateKalman(const SreCarAecState* state, SreCarAecFilterBlock* block,
-                                             const float* error, CarAecKalmanScratch* scratch);
 
 }  // extern "C"

@@ -9,7 +9,6 @@ using namespace car_aec;
 namespace {
 
 constexpr float kCoherenceGuard = 1e-6f;
-constexpr float kPowerFloor = 1e-7f;
 
 // Not fused, unlike aec_float's.
 float smoothed(float average, float value, float memory)
@@ -73,8 +72,11 @@ void ZelvoSreCarAecAdjustSignal(int32_t n, const float* in, float* out, const fl
     }
 }
 
+// ---- For hosts: nothing in the library calls these ----
+
 void CarAudioVqeAecDivergeRistrict(float* spectrum, const float* power, const float* limit, int16_t n, float scale)
 {
+    constexpr float kPowerFloor = 1e-7f;
     for (int k = 0; k < n; ++k) {
         const float share = limit[k] / std::max(power[k], kPowerFloor);
         set_bin(spectrum, k, scale * std::min(1.0f, std::sqrt(share)) * bin_at(spectrum, k));

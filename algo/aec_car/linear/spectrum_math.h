@@ -21,9 +21,13 @@ TALKWELL_API void ZelvoSreCarAecCrossCorrelationA(float weight, const float* a, 
 TALKWELL_API void ZelvoSreCarAecCrossCoh(const float* cross, const float* power_a, const float* power_b,
                                          float* coherence, int32_t n);
 
-// Both bring bins whose power is above the limit down to it. `out` may be `in`.
+// Brings bins whose power is above the limit down to it. `out` may be `in`.
 TALKWELL_API void ZelvoSreCarAecAdjustSignal(int32_t n, const float* in, float* out, const float* power,
                                              const float* limit);
+
+// ---- For hosts: nothing in the library calls these ----
+
+// The same in place, and all bins times `scale`.
 TALKWELL_API void CarAudioVqeAecDivergeRistrict(float* spectrum, const float* power, const float* limit, int16_t n,
                                                 float scale);
 

@@ -129,26 +129,12 @@ void dilated_layer(int out_channels, const float* in, const float* weights, cons
     }
 }
 
-void plain_layer(int out_channels, int taps, const float* in, int in_channels, const float* weights,
-                 const float* biases, float* out, int steps)
-{
-    for (int c = 0; c < std::min(out_channels, kNetChannels); ++c) {
-        slide(in + out_channels, in_channels, weights + FILTER_TAB[c], taps * in_channels,
-              biases == nullptr ? 0.0f : biases[c], out + c, in_channels, steps);
-    }
-}
-
 }  // namespace
 
 extern "C" {
 
 constinit const std::array<float, kUpsamplerTaps> Aec_Interp_gainTab_plur = half_sample_kernel();
 constinit const std::array<int32_t, kNetChannels> FILTER_TAB = {0, 25, 50, 75, 100};
-
-float AudioAecVecvecMultFLOAT(const float* a, const float* b, int32_t n)
-{
-    return dot(a, b, n);
-}
 
 void interp2(const float* line, float* out, int32_t n)
 {
@@ -195,6 +181,30 @@ void Aec_Conv1D_noact_nobias_SISO_nostride_noflip(const float* in, const float* 
                                                   int32_t taps)
 {
     slide(in, 1, weights, taps, 0.0f, out, 1, steps);
+}
+
+}  // extern "C"
+
+// ---- For hosts: nothing in the library calls these ----
+
+namespace {
+
+void plain_layer(int out_channels, int taps, const float* in, int in_channels, const float* weights,
+                 const float* biases, float* out, int steps)
+{
+    for (int c = 0; c < std::min(out_channels, kNetChannels); ++c) {
+        slide(in + out_channels, in_channels, weights + FILTER_TAB[c], taps * in_channels,
+              biases == nullptr ? 0.0f : biases[c], out + c, in_channels, steps);
+    }
+}
+
+}  // namespace
+
+extern "C" {
+
+float AudioAecVecvecMultFLOAT(const float* a, const float* b, int32_t n)
+{
+    return dot(a, b, n);
 }
 
 void Aec_Conv1D_tanh_bias_vecin(int32_t out_channels, int32_t taps, const float* in, int32_t in_channels,

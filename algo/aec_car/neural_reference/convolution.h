@@ -29,9 +29,6 @@ extern TALKWELL_API const std::array<float, car_aec::kUpsamplerTaps> Aec_Interp_
 // Where each output channel's kernel begins in a table of 5 x 25.
 extern TALKWELL_API const std::array<int32_t, car_aec::kNetChannels> FILTER_TAB;
 
-// The dot product, summed in four lanes. Every layer gives the bits that this gives.
-TALKWELL_API float AudioAecVecvecMultFLOAT(const float* a, const float* b, int32_t n);
-
 // 199 + n samples to 2n at twice the rate.
 TALKWELL_API void interp2(const float* line, float* out, int32_t n);
 // One channel to several.
@@ -52,8 +49,10 @@ TALKWELL_API void Aec_Conv1D_noact_nobias_stride_SISO_flip(const float* in, cons
 TALKWELL_API void Aec_Conv1D_noact_nobias_SISO_nostride_noflip(const float* in, const float* weights, float* out,
                                                                int32_t steps, int32_t taps);
 
-// ==== For other networks ====
+// ---- For hosts: nothing in the library calls these ----
 
+// The dot product, summed in four lanes. Every layer gives the bits that this gives.
+TALKWELL_API float AudioAecVecvecMultFLOAT(const float* a, const float* b, int32_t n);
 // Without dilation, up to five channels to as many; the input's first step is not read.
 TALKWELL_API void Aec_Conv1D_tanh_bias_vecin(int32_t out_channels, int32_t taps, const float* in, int32_t in_channels,
                                              const float* weights, float* out, const float* biases, int32_t steps);

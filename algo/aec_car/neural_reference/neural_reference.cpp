@@ -97,21 +97,6 @@ void AudioAecNNRefInit(AudioAecNNRefState* state)
     state->outputKernel = kernel5.data();
 }
 
-void AudioAecNNRefInit2(AudioAecNNRefState* state)
-{
-    reset(*state);
-    state->layer1Kernel = kernel_top.data();
-    state->layer2Kernel = kernel2_top.data();
-    state->layer2Bias = bias_top.data();
-    state->layer3Kernel = kernel2_2_top.data();
-    state->layer4Kernel = kernel2_3_top.data();
-    state->layer4Bias = bias_2_top.data();
-    state->layer5Kernel = kernel3_top.data();
-    state->layer5Bias = bias2_top.data();
-    state->decimatorKernel = lowpassDecimate3fir_top.data();
-    state->outputKernel = kernel5_top.data();
-}
-
 void AudioAecNNRefApply(const int16_t* in, int16_t* out, AudioAecNNRefState* state, void* scratch)
 {
     std::transform(in, in + kNeuralReferenceFrame, fresh(state->upsampler),
@@ -127,6 +112,23 @@ void AudioAecNNRefApply(const int16_t* in, int16_t* out, AudioAecNNRefState* sta
         std::memmove(out, in, kNeuralReferenceFrame * sizeof(int16_t));
     }
     state->frameCount = fix::add32(state->frameCount, 1);
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void AudioAecNNRefInit2(AudioAecNNRefState* state)
+{
+    reset(*state);
+    state->layer1Kernel = kernel_top.data();
+    state->layer2Kernel = kernel2_top.data();
+    state->layer2Bias = bias_top.data();
+    state->layer3Kernel = kernel2_2_top.data();
+    state->layer4Kernel = kernel2_3_top.data();
+    state->layer4Bias = bias_2_top.data();
+    state->layer5Kernel = kernel3_top.data();
+    state->layer5Bias = bias2_top.data();
+    state->decimatorKernel = lowpassDecimate3fir_top.data();
+    state->outputKernel = kernel5_top.data();
 }
 
 }  // extern "C"

@@ -23,9 +23,12 @@ extern "C" {
 
 TALKWELL_API uint32_t AudioAecNNRefGetSize();
 TALKWELL_API void AudioAecNNRefInit(AudioAecNNRefState* state);
-TALKWELL_API void AudioAecNNRefInit2(AudioAecNNRefState* state);  // with the second set of weights
 // One frame; in and out may be one buffer. The first five frames pass unchanged while
 // the delay lines fill. Samples beyond 16 bits wrap.
 TALKWELL_API void AudioAecNNRefApply(const int16_t* in, int16_t* out, AudioAecNNRefState* state, void* scratch);
+
+// ---- For hosts: nothing in the library calls these ----
+
+TALKWELL_API void AudioAecNNRefInit2(AudioAecNNRefState* state);  // with the second set of weights
 
 }  // extern "C"

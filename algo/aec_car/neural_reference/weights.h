@@ -1,4 +1,5 @@
-// The neural reference's two sets of weights. Every kernel has its oldest tap first.
+// The neural reference's two sets of weights. The second, *_top, is for hosts: nothing in the
+// library runs with it. Every kernel has its oldest tap first.
 #pragma once
 
 #include <array>
