@@ -34,11 +34,6 @@ void aec_float::scale_bins(float* spectrum, int first, int end, float factor)
     }
 }
 
-void AudioVqeAecClearFloat(float* values, int16_t count)
-{
-    std::fill_n(values, count, 0.0f);
-}
-
 void AudioVqeAecPowerFloat(const float* spectrum, float* power, int16_t count)
 {
     for (int k = 0; k < count; ++k) {
@@ -50,13 +45,6 @@ void AecSmooth(const float* input, float* smooth, int16_t count, float memory)
 {
     for (int k = 0; k < count; ++k) {
         smooth[k] = smoothed(smooth[k], input[k], memory);
-    }
-}
-
-void AudioVqeAecSmoothFloat(const float* input, float* smooth, const float* memories, int16_t count, int16_t one_memory)
-{
-    for (int k = 0; k < count; ++k) {
-        smooth[k] = blended(smooth[k], input[k], memories[one_memory != 0 ? 0 : k]);
     }
 }
 
@@ -79,20 +67,6 @@ void AudioAecAutoCorrelation(const float* spectrum, float* power, float* smooth,
         const float now = power_of(bin_at(spectrum, k));
         power[k] = now;
         smooth[k] = smoothed(smooth[k], now, memory);
-    }
-}
-
-void AudioAecAutoCorrelationB(const float* spectrum, float* power, float* smooth_a, float* smooth_b, int32_t count,
-                              float memory_a, float memory_b)
-{
-    AudioAecAutoCorrelation(spectrum, power, smooth_a, count, memory_a);
-    AudioAecAutoCorrelationD(spectrum, smooth_b, count, memory_b);
-}
-
-void AudioAecAutoCorrelationC(const float* spectrum, float* smooth, const float* memories, int32_t count)
-{
-    for (int k = 0; k < count; ++k) {
-        smooth[k] = smoothed(smooth[k], power_of(bin_at(spectrum, k)), memories[k]);
     }
 }
 
@@ -133,4 +107,32 @@ float AecPow2dB(const float* power, int32_t first, int32_t last, int32_t window_
 int16_t AudioVqeAecShortAbs(int16_t x)
 {
     return static_cast<int16_t>(std::min(std::abs(int{x}), INT16_MAX));
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void AudioVqeAecClearFloat(float* values, int16_t count)
+{
+    std::fill_n(values, count, 0.0f);
+}
+
+void AudioVqeAecSmoothFloat(const float* input, float* smooth, const float* memories, int16_t count, int16_t one_memory)
+{
+    for (int k = 0; k < count; ++k) {
+        smooth[k] = blended(smooth[k], input[k], memories[one_memory != 0 ? 0 : k]);
+    }
+}
+
+void AudioAecAutoCorrelationB(const float* spectrum, float* power, float* smooth_a, float* smooth_b, int32_t count,
+                              float memory_a, float memory_b)
+{
+    AudioAecAutoCorrelation(spectrum, power, smooth_a, count, memory_a);
+    AudioAecAutoCorrelationD(spectrum, smooth_b, count, memory_b);
+}
+
+void AudioAecAutoCorrelationC(const float* spectrum, float* smooth, const float* memories, int32_t count)
+{
+    for (int k = 0; k < count; ++k) {
+        smooth[k] = smoothed(smooth[k], power_of(bin_at(spectrum, k)), memories[k]);
+    }
 }

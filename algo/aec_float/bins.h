@@ -43,23 +43,17 @@ void scale_bins(float* spectrum, int first, int end, float factor);
 // Counts are of bins; below 1 nothing happens. `memory` is the weight of the old value.
 extern "C" {
 
-TALKWELL_API void AudioVqeAecClearFloat(float* values, int16_t count);
 TALKWELL_API void AudioVqeAecPowerFloat(const float* spectrum, float* power, int16_t count);
 
-// Averages of values. With `one_memory` only memories[0] is read.
+// Averages of values.
 TALKWELL_API void AecSmooth(const float* input, float* smooth, int16_t count, float memory);
-TALKWELL_API void AudioVqeAecSmoothFloat(const float* input, float* smooth, const float* memories, int16_t count,
-                                         int16_t one_memory);
 
-// Averages of a spectrum's power; some hand out the frame's own power too.
+// Averages of a spectrum's power; the last hands out the frame's own power too.
 TALKWELL_API void AudioAecAutoCorrelationD(const float* spectrum, float* smooth, int32_t count, float memory);
 TALKWELL_API void AecPowerSmooth(const float* spectrum, float* smooth, int16_t count, float memory);
 TALKWELL_API decltype(AecPowerSmooth) AudioVqeAecCorrelation;
 TALKWELL_API void AudioAecAutoCorrelation(const float* spectrum, float* power, float* smooth, int32_t count,
                                           float memory);
-TALKWELL_API void AudioAecAutoCorrelationB(const float* spectrum, float* power, float* smooth_a, float* smooth_b,
-                                           int32_t count, float memory_a, float memory_b);
-TALKWELL_API void AudioAecAutoCorrelationC(const float* spectrum, float* smooth, const float* memories, int32_t count);
 
 // The average of x·conj(y), and from it the squared coherence |cross|² / (power_x · power_y).
 TALKWELL_API void AudioAecCrossCorrelation(const float* x, const float* y, float* cross, int16_t count, float memory);
@@ -77,5 +71,16 @@ TALKWELL_API void AudioVqeAecDivergeRistrict(float* spectrum, const float* power
 TALKWELL_API float AecPow2dB(const float* power, int32_t first, int32_t last, int32_t window_length);
 
 TALKWELL_API int16_t AudioVqeAecShortAbs(int16_t x);  // 32767 for -32768
+
+// ---- For hosts: nothing in the library calls these ----
+
+TALKWELL_API void AudioVqeAecClearFloat(float* values, int16_t count);
+// An average with a memory for each value; with `one_memory` only memories[0] is read.
+TALKWELL_API void AudioVqeAecSmoothFloat(const float* input, float* smooth, const float* memories, int16_t count,
+                                         int16_t one_memory);
+// Averages of a spectrum's power: two at once, and one with a memory for each bin.
+TALKWELL_API void AudioAecAutoCorrelationB(const float* spectrum, float* power, float* smooth_a, float* smooth_b,
+                                           int32_t count, float memory_a, float memory_b);
+TALKWELL_API void AudioAecAutoCorrelationC(const float* spectrum, float* smooth, const float* memories, int32_t count);
 
 }  // extern "C"

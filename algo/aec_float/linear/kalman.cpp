@@ -172,14 +172,6 @@ void AudioVqeAecFilter2(const AecKalmanRecord* kalman, const float* input, float
     predict_echo(*kalman, rows, kalman->coefStride, count, kalman->alpha, input, echo, error);
 }
 
-void AudioVqeAecFilterUpdateKlm(AecKalmanRecord* kalman, const float* error, float* error_power, const int8_t* flags)
-{
-    Spectrum echo;
-    PerBinWithTop foreseen;
-    predict(*kalman, echo.data(), foreseen.data());
-    learn(*kalman, foreseen, error, error_power, flags);
-}
-
 void AudioVqeAecKalmanFilter(AecKalmanRecord* kalman, const float* input, float* error, const int8_t* flags, int16_t,
                              int32_t)
 {
@@ -200,4 +192,14 @@ void AudioVqeAecKalmanReset(const AudioVqeAecState* state, AecKalmanRecord* kalm
     for (int p = 0; p < kalman->partCount; ++p) {
         std::fill_n(kalman->cov + p * kalman->covStride, state->binCount, 1.0f);
     }
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void AudioVqeAecFilterUpdateKlm(AecKalmanRecord* kalman, const float* error, float* error_power, const int8_t* flags)
+{
+    Spectrum echo;
+    PerBinWithTop foreseen;
+    predict(*kalman, echo.data(), foreseen.data());
+    learn(*kalman, foreseen, error, error_power, flags);
 }

@@ -142,8 +142,6 @@ TALKWELL_API void AudioVqeAecFilterUpdateNlms(AecNlmsRecord* nlms, const float* 
 //   flags   binCount + 1 weights, 0 or 1; with kAllBinsAdapt only that of the top bin counts
 TALKWELL_API void AudioVqeAecKalmanFilter(AecKalmanRecord* kalman, const float* input, float* error,
                                           const int8_t* flags, int16_t count, int32_t ring_length);
-TALKWELL_API void AudioVqeAecFilterUpdateKlm(AecKalmanRecord* kalman, const float* error, float* error_power,
-                                             const int8_t* flags);
 TALKWELL_API void AudioVqeAecFilter2(const AecKalmanRecord* kalman, const float* input, float* echo, float* error,
                                      const float* rows, int16_t count);
 // Makes the filter unsure of all its coefficients.
@@ -157,6 +155,12 @@ TALKWELL_API void AudioVqeAecKalmanReset(const AudioVqeAecState* state, AecKalma
 //   nlms_echo   still multiplied by the block's inputGain
 TALKWELL_API void AudioVqeAecTwoAdaptiveFilter(const AudioVqeAecState* state, AecStageBlock* block, float* input,
                                                float* a_priori, float* main, float* nlms_echo);
+
+// ---- For hosts: nothing in the library calls these ----
+
+// The update alone of AudioVqeAecKalmanFilter.
+TALKWELL_API void AudioVqeAecFilterUpdateKlm(AecKalmanRecord* kalman, const float* error, float* error_power,
+                                             const int8_t* flags);
 // Stages of one filter only, without the input gain.
 TALKWELL_API void AudioVqeAecNlmsAdaptiveFilter(const AudioVqeAecState* state, AecStageBlock* block, const float* input,
                                                 float* error);

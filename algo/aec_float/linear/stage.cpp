@@ -60,6 +60,8 @@ void AudioVqeAecTwoAdaptiveFilter(const AudioVqeAecState* state, AecStageBlock* 
     }
 }
 
+// ---- For hosts: nothing in the library calls these ----
+
 void AudioVqeAecNlmsAdaptiveFilter(const AudioVqeAecState* state, AecStageBlock* block, const float* input,
                                    float* error)
 {

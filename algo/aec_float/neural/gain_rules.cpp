@@ -73,13 +73,6 @@ void AudioVqeAiResSwitch(AudioVqeAiResNlpState* nlp)
     nlp->gainOn = nlp->refLevelSmoothDb >= kAudibleDb;
 }
 
-void AudioVqeAiResAdjGain(const AudioVqeAiResNlpState* nlp, float* gains, int32_t count)
-{
-    for (int k = 0; k < count; ++k) {
-        gains[k] = std::max(0.0f, 1.0f - nlp->depthFactor * (1.0f - gains[k]));
-    }
-}
-
 void AudioVqeAiResPostGain(float* gains, int32_t count)
 {
     const auto low = std::count_if(gains + count * kVoiceFromHz / kTopHz + 1, gains + count * kVoiceToHz / kTopHz + 1,
@@ -161,5 +154,14 @@ void AudioVqeVoiceAiResGainApply(VqeFreqData* out, const float* gains, int32_t f
     } else if (fft_size == 1024) {
         AudioVqeVoiceAiResGainApplyFor1024Low(out, gains, count, channels);
         AudioVqeVoiceAiResGainApplyFor1024MidHigh(out, gains, count, channels_with_upper_bands);
+    }
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void AudioVqeAiResAdjGain(const AudioVqeAiResNlpState* nlp, float* gains, int32_t count)
+{
+    for (int k = 0; k < count; ++k) {
+        gains[k] = std::max(0.0f, 1.0f - nlp->depthFactor * (1.0f - gains[k]));
     }
 }

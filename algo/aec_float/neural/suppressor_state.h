@@ -133,8 +133,6 @@ TALKWELL_API void AudioVqeVoiceAiResNlp(AudioVqeAiResNet* net, AudioVqeAiResNlpS
                                         const VqeFreqData* unused_out, const float* ref_spectrum, float* work);
 TALKWELL_API void AudioVqeResNlpPwr(const float* spectrum, float* power, int32_t count);
 TALKWELL_API void AudioVqeAiResSwitch(AudioVqeAiResNlpState* nlp);
-// Takes depthFactor times as much away.
-TALKWELL_API void AudioVqeAiResAdjGain(const AudioVqeAiResNlpState* nlp, float* gains, int32_t count);
 TALKWELL_API void AudioVqeAiResPostGain(float* gains, int32_t count);  // `count` gains span 8 kHz
 // Weights the car canceller's coherences, and shuts the high band where the voice band is shut.
 TALKWELL_API void AudioVqeAiresGainFMP(AudioVqeAiResNet* net, SreCarAecState* car);
@@ -146,5 +144,10 @@ TALKWELL_API void AudioVqeVoiceAiResGainApplyFor512Low(VqeFreqData* out, const f
                                                        int32_t channels);
 TALKWELL_API decltype(AudioVqeVoiceAiResGainApplyFor512Low) AudioVqeVoiceAiResGainApplyFor512MidHigh,
     AudioVqeVoiceAiResGainApplyFor1024Low, AudioVqeVoiceAiResGainApplyFor1024MidHigh;
+
+// ---- For hosts: nothing in the library calls these ----
+
+// Takes depthFactor times as much away.
+TALKWELL_API void AudioVqeAiResAdjGain(const AudioVqeAiResNlpState* nlp, float* gains, int32_t count);
 
 }  // extern "C"

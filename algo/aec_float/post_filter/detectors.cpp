@@ -5,21 +5,9 @@
 
 using namespace aec_float;
 
-namespace {
-
-constexpr int16_t kLastOwnFrameCount = 32760;
-
-}  // namespace
-
 int16_t AecVad(const AudioVqeAecState* state, AecVadState* vad, float level_db)
 {
     return detect_voice(*vad, level_db, state->frameCount);
-}
-
-int16_t AudioVqeAecVad(AecVadState* vad, float level_db)
-{
-    count_up(vad->frameCount, kLastOwnFrameCount);
-    return detect_voice(*vad, level_db, vad->frameCount);
 }
 
 void AudioAecMcra2Estimator(const AudioVqeAecState* state, AecMcra2State* mcra, int16_t type)
@@ -31,4 +19,13 @@ void AudioAecMcra2Estimator(const AudioVqeAecState* state, AecMcra2State* mcra, 
 void AudioAecMcra2GetNoiseEstimate(const AudioVqeAecState* state, AecMcra2State* mcra, const float* power)
 {
     track_noise<smoothed>(*mcra, power, state->binCount);
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+int16_t AudioVqeAecVad(AecVadState* vad, float level_db)
+{
+    constexpr int16_t kLastOwnFrameCount = 32760;
+    count_up(vad->frameCount, kLastOwnFrameCount);
+    return detect_voice(*vad, level_db, vad->frameCount);
 }

@@ -106,14 +106,6 @@ void AecHighFreqProc(const AudioVqeAecState* state, float* gains, int16_t count)
     cut_above_shut_voice(gains, state->freqDict.bin300, state->freqDict.bin1200, count);
 }
 
-void AudioAecAdjustSignal(const AudioVqeAecState* state, const float* in, float* out, const float* power,
-                          const float* wanted)
-{
-    for (int k = 0; k < state->binCount; ++k) {
-        set_bin(out, k, at_most(std::sqrt(wanted[k] / at_least(power[k], kTiny)), 1.0f) * bin_at(in, k));
-    }
-}
-
 void AecPostFilter(AudioVqeAecState* state, const float* residual, const float* source, float* out, int16_t count)
 {
     PerBin snr = {};
@@ -138,4 +130,14 @@ void AecPostFilter(AudioVqeAecState* state, const float* residual, const float* 
     sharpen(*state, gains);
     apply_gains(out, gains.data(), out, count);
     state->gains.meanGain = band_mean(gains.data(), 0, count - 1);
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void AudioAecAdjustSignal(const AudioVqeAecState* state, const float* in, float* out, const float* power,
+                          const float* wanted)
+{
+    for (int k = 0; k < state->binCount; ++k) {
+        set_bin(out, k, at_most(std::sqrt(wanted[k] / at_least(power[k], kTiny)), 1.0f) * bin_at(in, k));
+    }
 }

@@ -57,7 +57,6 @@ extern "C" {
 
 // 1 while the level stands out from its floor.
 TALKWELL_API int16_t AecVad(const AudioVqeAecState* state, AecVadState* vad, float level_db);
-TALKWELL_API int16_t AudioVqeAecVad(AecVadState* vad, float level_db);  // counts its own frames
 //   type   a NoisePace
 TALKWELL_API void AudioAecMcra2Estimator(const AudioVqeAecState* state, AecMcra2State* mcra, int16_t type);
 TALKWELL_API void AudioAecMcra2GetNoiseEstimate(const AudioVqeAecState* state, AecMcra2State* mcra, const float* power);
@@ -136,9 +135,6 @@ TALKWELL_API void AecDecisionDirected(const AudioVqeAecState* state, float* snr,
 TALKWELL_API void AecGainCalculation(const AudioVqeAecState* state, const float* snr, float* gains, int16_t count);
 TALKWELL_API void AecHarmonicRestore(AudioVqeAecState* state, float* snr, const float* source, const float* residual);
 TALKWELL_API void AecHighFreqProc(const AudioVqeAecState* state, float* gains, int16_t count);
-// out = in, with each bin's power brought down from `power` to at most `wanted`.
-TALKWELL_API void AudioAecAdjustSignal(const AudioVqeAecState* state, const float* in, float* out, const float* power,
-                                       const float* wanted);
 
 // ---- cepstrum.cpp ----
 
@@ -148,5 +144,12 @@ extern TALKWELL_API const std::array<float, 16> AUDIO_VQE_AEC_CEP;
 TALKWELL_API void AecSearchPitch(AudioVqeAecState* state, const float* spectrum);
 TALKWELL_API void AecCepstralPrioriSnrOrsa(AudioVqeAecState* state, float* snr, const float* source,
                                            const float* residual);
+
+// ---- For hosts: nothing in the library calls these ----
+
+TALKWELL_API int16_t AudioVqeAecVad(AecVadState* vad, float level_db);  // AecVad that counts its own frames
+// out = in, with each bin's power brought down from `power` to at most `wanted`.
+TALKWELL_API void AudioAecAdjustSignal(const AudioVqeAecState* state, const float* in, float* out, const float* power,
+                                       const float* wanted);
 
 }  // extern "C"
