@@ -111,33 +111,6 @@ void AudioVqeDnnVecSoftmax(const float* in, int32_t count, float* out)
     map(out, count, 1, out, [sum](float x) { return x / sum; });
 }
 
-float AudioVqeDnnRelu(float x)
-{
-    return relu(x);
-}
-
-float AudioVqeDnnElu(float x)
-{
-    return elu(x);
-}
-
-void AudioVqeDnnVecEluStride(const float* in, int32_t count, int32_t every_second, float* out)
-{
-    map(in, count, every_second != 0 ? 2 : 1, out, elu);
-}
-
-void AudioVqeDnnVecSigmoidStride(const float* in, int32_t count, int32_t every_second, float* out)
-{
-    for (int32_t i = 0; i < count; i += every_second != 0 ? 2 : 1) {
-        AudioVqeDnnVecSigmoid(in + i, 1, out + i);
-    }
-}
-
-void AudioVqeDnnVecTanhAllFrm(const float* in, int32_t frames, int32_t count, float* out)
-{
-    AudioVqeDnnVecTanh(in, frames * count, out);
-}
-
 void AudioVqDnrFloatMatrixVecMult(const float* x, const float* weights, int32_t inputs, int32_t outputs, float* out)
 {
     CblasXgemm(x, weights, inputs, outputs, out, 1);
@@ -212,6 +185,35 @@ void AudioVqeCnnMaxPooling(const AudioVqeCnnConv1Layer* layer, const float* in, 
             }
         }
     }
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+float AudioVqeDnnRelu(float x)
+{
+    return relu(x);
+}
+
+float AudioVqeDnnElu(float x)
+{
+    return elu(x);
+}
+
+void AudioVqeDnnVecEluStride(const float* in, int32_t count, int32_t every_second, float* out)
+{
+    map(in, count, every_second != 0 ? 2 : 1, out, elu);
+}
+
+void AudioVqeDnnVecSigmoidStride(const float* in, int32_t count, int32_t every_second, float* out)
+{
+    for (int32_t i = 0; i < count; i += every_second != 0 ? 2 : 1) {
+        AudioVqeDnnVecSigmoid(in + i, 1, out + i);
+    }
+}
+
+void AudioVqeDnnVecTanhAllFrm(const float* in, int32_t frames, int32_t count, float* out)
+{
+    AudioVqeDnnVecTanh(in, frames * count, out);
 }
 
 void AudioVqeDnnVecBatchNorm(const float* in, const float* mean, const float* deviation, const float* shift,

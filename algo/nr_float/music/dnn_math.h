@@ -38,6 +38,9 @@ struct AudioVqeCnnBatchNormLayer {
     const float* parameters;  // for each channel: all scales, then shifts, means, inverse deviations
 };
 
+// Says on standard output that a vector was too long.
+void report_dnn_overflow(int line);
+
 extern "C" {
 
 // ---- Activations ----
@@ -50,12 +53,6 @@ TALKWELL_API void AudioVqeDnnVecElu(const float* in, int32_t count, float* out);
 // With more than 1024 values these two print a line and write nothing.
 TALKWELL_API void AudioVqeDnnVecHardSigmoid(const float* in, int32_t count, float* out);
 TALKWELL_API void AudioVqeDnnVecSoftmax(const float* in, int32_t count, float* out);
-TALKWELL_API float AudioVqeDnnRelu(float x);
-TALKWELL_API float AudioVqeDnnElu(float x);
-// With every_second 1, the odd places of `out` are left alone.
-TALKWELL_API void AudioVqeDnnVecEluStride(const float* in, int32_t count, int32_t every_second, float* out);
-TALKWELL_API void AudioVqeDnnVecSigmoidStride(const float* in, int32_t count, int32_t every_second, float* out);
-TALKWELL_API void AudioVqeDnnVecTanhAllFrm(const float* in, int32_t frames, int32_t count, float* out);
 
 // ---- Products ----
 
@@ -76,6 +73,14 @@ TALKWELL_API void AudioVqeCnnConv1(const AudioVqeCnnConv1Layer* layer, const flo
 TALKWELL_API void AudioVqeCnnBatchNormalization(const AudioVqeCnnBatchNormLayer* layer, const float* in, float* out);
 TALKWELL_API void AudioVqeCnnMaxPooling(const AudioVqeCnnConv1Layer* layer, const float* in, float* out);
 
+// ---- For hosts: nothing in the library calls these ----
+
+TALKWELL_API float AudioVqeDnnRelu(float x);
+TALKWELL_API float AudioVqeDnnElu(float x);
+// With every_second 1, the odd places of `out` are left alone.
+TALKWELL_API void AudioVqeDnnVecEluStride(const float* in, int32_t count, int32_t every_second, float* out);
+TALKWELL_API void AudioVqeDnnVecSigmoidStride(const float* in, int32_t count, int32_t every_second, float* out);
+TALKWELL_API void AudioVqeDnnVecTanhAllFrm(const float* in, int32_t frames, int32_t count, float* out);
 // (in - mean) / deviation + shift, with statistics for each of `count` elements.
 TALKWELL_API void AudioVqeDnnVecBatchNorm(const float* in, const float* mean, const float* deviation,
                                           const float* shift, int32_t count, float* out);
@@ -83,6 +88,3 @@ TALKWELL_API void AudioVqeDnnVecBatchNormAllFrm(const float* in, const float* me
                                                 const float* shift, int32_t frames, int32_t count, float* out);
 
 }  // extern "C"
-
-// Says on standard output that a vector was too long.
-void report_dnn_overflow(int line);

@@ -320,6 +320,8 @@ void AudioVqeVoiceAiNrV2GruForwardB(AiNrV2GruLayer* gru, const float* x, float* 
     gru_step(*gru, gru->hiddenB, x, out, scratch);
 }
 
+// ---- For hosts: nothing in the library calls these ----
+
 FloatX4 AudioVqeVoiceAiNrV2TanhNeon(FloatX4 x)
 {
     return tanh4(x);

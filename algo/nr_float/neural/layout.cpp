@@ -158,21 +158,6 @@ extern "C" {
 constexpr std::array<uint32_t, 93> AI_NR_V2_PARAMBIN = tensor_lengths();
 static_assert(std::accumulate(AI_NR_V2_PARAMBIN.begin(), AI_NR_V2_PARAMBIN.end(), size_t{0}) == kAiNrWeightCount);
 
-const std::array<uint16_t, 12> AI_NR_V2_NETWOPK_PARAMS_INCHANNEL = {2, 4, 4, 8, 8, 204, 204, 12, 8, 8, 4, 4};
-const std::array<uint16_t, 12> AI_NR_V2_NETWOPK_PARAMS_OUTCHANNEL = {4, 4, 8, 8, 12, 204, 204, 8, 8, 4, 4, 2};
-const std::array<uint16_t, 12> AI_NR_V2_NETWOPK_PARAMS_ACTIVATION = {2, 2, 2, 2, 2, 0, 0, 2, 2, 2, 2, 2};
-const std::array<uint16_t, 5> AI_NR_V2_NETWOPK_PARAMS_KSIZE_H = {3, 3, 3, 3, 3};
-const std::array<uint16_t, 5> AI_NR_V2_NETWOPK_PARAMS_KSIZE_W = {3, 3, 3, 3, 3};
-const std::array<uint16_t, 5> AI_NR_V2_NETWOPK_PARAMS_STRIDE_H = {2, 2, 2, 2, 2};
-const std::array<uint16_t, 5> AI_NR_V2_NETWOPK_PARAMS_STRIDE_W = {1, 1, 1, 1, 1};
-const std::array<uint16_t, 5> AI_NR_V2_NETWOPK_PARAMS_PAD_H = {1, 1, 1, 1, 1};
-const std::array<uint16_t, 5> AI_NR_V2_NETWOPK_PARAMS_DILATION_H = {1, 1, 1, 1, 1};
-const std::array<uint16_t, 5> AI_NR_V2_NETWOPK_PARAMS_HEIGHT = {513, 257, 129, 65, 33};
-const std::array<uint16_t, 5> AI_NR_V2_NETWOPK_PARAMS_WIDTH = {3, 3, 3, 3, 3};
-const std::array<uint16_t, 5> TRAN_NETWOPK_PARAMS_HEIGHT = {17, 33, 65, 129, 257};
-const std::array<uint16_t, 2> AI_NR_V2_NETWOPK_PARAMS_NORM_NCHANNEL = {8, 8};
-const std::array<uint16_t, 2> AI_NR_V2_NETWOPK_PARAMS_NORM_NFRAME = {50, 25};
-
 void AudioVqeVoiceAiNrV2InitHandleNetList(AiNrV2State* state)
 {
     AudioVqeVoiceAiNrV2InitHandleConvList(state);
@@ -212,6 +197,23 @@ void AudioVqeVoiceAiNrV2InitHandleConvTransposeList(AiNrV2State* state)
         set_geometry(state->conv[kDecoderConv + index], decoder_shape(index), 2, kFrames - 1);
     }
 }
+
+// ---- For hosts: nothing in the library calls these ----
+
+const std::array<uint16_t, 12> AI_NR_V2_NETWOPK_PARAMS_INCHANNEL = {2, 4, 4, 8, 8, 204, 204, 12, 8, 8, 4, 4};
+const std::array<uint16_t, 12> AI_NR_V2_NETWOPK_PARAMS_OUTCHANNEL = {4, 4, 8, 8, 12, 204, 204, 8, 8, 4, 4, 2};
+const std::array<uint16_t, 12> AI_NR_V2_NETWOPK_PARAMS_ACTIVATION = {2, 2, 2, 2, 2, 0, 0, 2, 2, 2, 2, 2};
+const std::array<uint16_t, 5> AI_NR_V2_NETWOPK_PARAMS_KSIZE_H = {3, 3, 3, 3, 3};
+const std::array<uint16_t, 5> AI_NR_V2_NETWOPK_PARAMS_KSIZE_W = {3, 3, 3, 3, 3};
+const std::array<uint16_t, 5> AI_NR_V2_NETWOPK_PARAMS_STRIDE_H = {2, 2, 2, 2, 2};
+const std::array<uint16_t, 5> AI_NR_V2_NETWOPK_PARAMS_STRIDE_W = {1, 1, 1, 1, 1};
+const std::array<uint16_t, 5> AI_NR_V2_NETWOPK_PARAMS_PAD_H = {1, 1, 1, 1, 1};
+const std::array<uint16_t, 5> AI_NR_V2_NETWOPK_PARAMS_DILATION_H = {1, 1, 1, 1, 1};
+const std::array<uint16_t, 5> AI_NR_V2_NETWOPK_PARAMS_HEIGHT = {513, 257, 129, 65, 33};
+const std::array<uint16_t, 5> AI_NR_V2_NETWOPK_PARAMS_WIDTH = {3, 3, 3, 3, 3};
+const std::array<uint16_t, 5> TRAN_NETWOPK_PARAMS_HEIGHT = {17, 33, 65, 129, 257};
+const std::array<uint16_t, 2> AI_NR_V2_NETWOPK_PARAMS_NORM_NCHANNEL = {8, 8};
+const std::array<uint16_t, 2> AI_NR_V2_NETWOPK_PARAMS_NORM_NFRAME = {50, 25};
 
 void AudioVqeVoiceAiNrV2InitEncoders_0(AiNrV2State* state, const float** cursor)
 {

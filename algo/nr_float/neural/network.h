@@ -158,10 +158,8 @@ TALKWELL_API void AudioVqeVoiceAiNrV2DecoderForward(const AiNrV2ConvLayer* layer
 // One step; `out` may be `x`. Scratch: inputSize + 5 hiddenSize floats.
 TALKWELL_API void AudioVqeVoiceAiNrV2GruForwardA(AiNrV2GruLayer* gru, const float* x, float* out, float* scratch);
 TALKWELL_API void AudioVqeVoiceAiNrV2GruForwardB(AiNrV2GruLayer* gru, const float* x, float* out, float* scratch);
-TALKWELL_API FloatX4 AudioVqeVoiceAiNrV2TanhNeon(FloatX4 x);
-TALKWELL_API FloatX4 AudioVqeVoiceAiNrV2SigmoidNeon(FloatX4 x);
 
-// ---- Geometry and weights (layout.cpp) ----
+// ---- Geometry (layout.cpp) ----
 
 TALKWELL_API void AudioVqeVoiceAiNrV2InitHandleNetList(AiNrV2State* state);  // the four below
 TALKWELL_API void AudioVqeVoiceAiNrV2InitHandleConvList(AiNrV2State* state);
@@ -169,8 +167,14 @@ TALKWELL_API void AudioVqeVoiceAiNrV2InitHandleConvattentionList(AiNrV2State* st
 TALKWELL_API void AudioVqeVoiceAiNrV2InitHandleGruList(AiNrV2State* state);  // clears the hidden states too
 TALKWELL_API void AudioVqeVoiceAiNrV2InitHandleConvTransposeList(AiNrV2State* state);
 
+// ---- For hosts: nothing in the library calls these ----
+
+TALKWELL_API FloatX4 AudioVqeVoiceAiNrV2TanhNeon(FloatX4 x);
+TALKWELL_API FloatX4 AudioVqeVoiceAiNrV2SigmoidNeon(FloatX4 x);
+
 // The weight file holds little-endian floats without a header, in the order of these
-// functions. Each points its layers at the cursor and moves the cursor past them.
+// functions. Each points its layers at the cursor and moves the cursor past them;
+// ainr::map_weights does the same for all layers at once.
 using AiNrV2Mapper = void(AiNrV2State* state, const float** cursor);
 // Weights, bias, scale, shift, mean, variance
 TALKWELL_API AiNrV2Mapper AudioVqeVoiceAiNrV2InitEncoders_0, AudioVqeVoiceAiNrV2InitEncoder_1,

@@ -170,13 +170,6 @@ void AudioVoicePmwfDDAHighBand(const PmwfBandState* band, const float* power, co
     }
 }
 
-void AudioVoiceNRoutBeforeTCS(PmwfBandState* band, const float* noise, float* post_snr, const float* prior_snr,
-                              float* clean_power)
-{
-    find_post_snr(*band, noise, post_snr);
-    estimate_clean_power(*band, prior_snr, post_snr, band->bins(), clean_power);
-}
-
 void AudioVoiceNRoutAfterTCS(PmwfBandState* band, const float* post_snr, const float* prior_snr)
 {
     const int bins = band->bins();
@@ -194,18 +187,27 @@ void AudioVoiceNRoutAfterTCS(PmwfBandState* band, const float* post_snr, const f
     }
 }
 
-float AudioPmwfGainCalc(float mu, float xi, float gamma, float floor)
-{
-    const float square = xi * xi + (2.0f * mu - 1.0f) * (mu + xi) * xi / std::max(gamma, kTinyPower);
-    return std::min(std::max(floor, (xi + approx::root(square)) / (2.0f * (mu + xi))), 1.0f);
-}
-
 void AudioPmwfCalPow(const float* spectrum, int32_t, float* power, int32_t count)
 {
     for (int k = 0; k + 4 <= count; k += 4) {
         const ComplexX4 x = load_complex4(spectrum + 2 * k);
         store4(power + k, x.re * x.re + x.im * x.im + kTinyPower);
     }
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void AudioVoiceNRoutBeforeTCS(PmwfBandState* band, const float* noise, float* post_snr, const float* prior_snr,
+                              float* clean_power)
+{
+    find_post_snr(*band, noise, post_snr);
+    estimate_clean_power(*band, prior_snr, post_snr, band->bins(), clean_power);
+}
+
+float AudioPmwfGainCalc(float mu, float xi, float gamma, float floor)
+{
+    const float square = xi * xi + (2.0f * mu - 1.0f) * (mu + xi) * xi / std::max(gamma, kTinyPower);
+    return std::min(std::max(floor, (xi + approx::root(square)) / (2.0f * (mu + xi))), 1.0f);
 }
 
 FloatX4 ZelvoPmwfLogF32q(FloatX4 x)

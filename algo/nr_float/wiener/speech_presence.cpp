@@ -144,12 +144,6 @@ void AudioVoicePmwfMCSPPClean(PmwfBandState* band)
     }
 }
 
-float AudioVoicePmwfmcSPPSum(const PmwfBandState* band, int32_t first_bin, int32_t bins, int32_t slot)
-{
-    const float* const first = band->sppRingWf[slot] + first_bin;
-    return std::accumulate(first, first + std::max(bins, 0), 0.0f);
-}
-
 [[gnu::flatten]] void ZelvoSppEstimatorProcess(const PmwfBandState* band, const Covariance* noisy, Presence* pass)
 {
     const AbsenceConfig config = {band->bins(), kMics, band->sapPsiThreshold, band->sapXiThreshold,
@@ -228,6 +222,14 @@ void ZelvoSapEstimator(const float* frame_snr, const float* trace, float* absenc
         const IntX4 quiet = (load4(frame_snr + k) < frame_threshold) & ~(load4(around + k) > frame_threshold);
         store4(absence + k, select4(quiet, by_trace, splat4(0.0f)));
     }
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+float AudioVoicePmwfmcSPPSum(const PmwfBandState* band, int32_t first_bin, int32_t bins, int32_t slot)
+{
+    const float* const first = band->sppRingWf[slot] + first_bin;
+    return std::accumulate(first, first + std::max(bins, 0), 0.0f);
 }
 
 void ZelvoSppCal(Presence* pass, int32_t first_bin)

@@ -133,7 +133,6 @@ TALKWELL_API void AudioVoicePmwfMCSPPNoiseMatrixSmooth(const PmwfBandState* band
                                                        const pmwf::Presence* first_pass);
 // Removes presence that has none around it, in time and frequency.
 TALKWELL_API void AudioVoicePmwfMCSPPClean(PmwfBandState* band);
-TALKWELL_API float AudioVoicePmwfmcSPPSum(const PmwfBandState* band, int32_t first_bin, int32_t bins, int32_t slot);
 
 TALKWELL_API void ZelvoSppEstimatorProcess(const PmwfBandState* band, const pmwf::Covariance* noisy,
                                            pmwf::Presence* pass);
@@ -146,6 +145,12 @@ TALKWELL_API FloatX4 ZelvoSppEstimatorBetaCal(const pmwf::MatrixX4* inverse, con
                                               const pmwf::SpectraX4* x);
 TALKWELL_API void ZelvoSapEstimator(const float* frame_snr, const float* trace, float* absence,
                                     const pmwf::AbsenceConfig* config);
+
+// ---- For hosts: nothing in the library calls these ----
+
+// The sum of `bins` values of one slot of sppRingWf.
+TALKWELL_API float AudioVoicePmwfmcSPPSum(const PmwfBandState* band, int32_t first_bin, int32_t bins, int32_t slot);
+// The last step of ZelvoSppEstimatorProcess: the probability.
 TALKWELL_API void ZelvoSppCal(pmwf::Presence* pass, int32_t first_bin);
 
 }  // extern "C"

@@ -193,19 +193,10 @@ TALKWELL_API void AudioVoicePmwfDDA(const PmwfBandState* band, const float* powe
                                     float* prior_snr);
 TALKWELL_API void AudioVoicePmwfDDAHighBand(const PmwfBandState* band, const float* power, const float* noise,
                                             float* prior_snr);
-// A first gain, for an estimate of the clean power; renews noisePrev.
-TALKWELL_API void AudioVoiceNRoutBeforeTCS(PmwfBandState* band, const float* noise, float* post_snr,
-                                           const float* prior_snr, float* clean_power);
 // The final gain, on enhSpec; renews enhPow and may set attenFlag.
 TALKWELL_API void AudioVoiceNRoutAfterTCS(PmwfBandState* band, const float* post_snr, const float* prior_snr);
-// The gain rule for one bin; the reducer's own is that of mu = 1.
-TALKWELL_API float AudioPmwfGainCalc(float mu, float xi, float gamma, float floor);
 // |X|² + kTinyPower, for whole groups of four bins.
 TALKWELL_API void AudioPmwfCalPow(const float* spectrum, int32_t unused, float* power, int32_t count);
-TALKWELL_API FloatX4 ZelvoPmwfLogF32q(FloatX4 x);
-TALKWELL_API FloatX4 ZelvoPmwfExpF32q(FloatX4 x);
-TALKWELL_API FloatX4 ZelvoPmwfInverse32F32q(FloatX4 x);
-TALKWELL_API FloatX4 ZelvoPmwfInSqrt32F32q(FloatX4 x);
 
 // ---- The noise power (noise_estimate.cpp) ----
 //
@@ -250,5 +241,17 @@ TALKWELL_API void AudioVoiceCepstrumHarmEnhance(PmwfBandState* band, float* log_
                                                 int32_t length);
 TALKWELL_API void AudioPmwfTCSOutCal(const PmwfBandState* band, const float* log_spectrum, float* prior_snr,
                                      const void* unused, const float* noise);
+
+// ---- For hosts: nothing in the library calls these ----
+
+// A first gain, for an estimate of the clean power; renews noisePrev.
+TALKWELL_API void AudioVoiceNRoutBeforeTCS(PmwfBandState* band, const float* noise, float* post_snr,
+                                           const float* prior_snr, float* clean_power);
+// The gain rule for one bin; the reducer's own is that of mu = 1.
+TALKWELL_API float AudioPmwfGainCalc(float mu, float xi, float gamma, float floor);
+TALKWELL_API FloatX4 ZelvoPmwfLogF32q(FloatX4 x);
+TALKWELL_API FloatX4 ZelvoPmwfExpF32q(FloatX4 x);
+TALKWELL_API FloatX4 ZelvoPmwfInverse32F32q(FloatX4 x);
+TALKWELL_API FloatX4 ZelvoPmwfInSqrt32F32q(FloatX4 x);
 
 }  // extern "C"
