@@ -60,24 +60,6 @@ constexpr float peak_point(float distance_m, int angle, int lag_count)
     return distance_m * kCosine[angle] * kPointsPerMetre + static_cast<float>(lag_count * kPointsPerLag / 2 + 1);
 }
 
-constexpr std::array<int32_t, 281> points_of_six_at_35_mm()
-{
-    bool needed[kPoints] = {};
-    for (int angle = 1; angle <= kAngles; ++angle) {
-        for (const float distance_m : {0.07f, 0.105f}) {
-            needed[static_cast<int>(peak_point(distance_m, angle, 18))] = true;
-        }
-    }
-    std::array<int32_t, 281> points{};
-    size_t count = 0;
-    for (int point = 0; point < kPoints; ++point) {
-        if (needed[point]) {
-            points[count++] = point;
-        }
-    }
-    return points;
-}
-
 void lay_out_points(DoaState& state, float spacing_m)
 {
     bool needed[kPoints] = {};
@@ -145,10 +127,6 @@ void find_bends(const float* y, int count, float* bend)
 
 extern "C" {
 
-constexpr std::array<float, 360> g_zelvoQelTVDoaCosAlpha = kCosine;
-constexpr std::array<int32_t, 281> g_zelvoGccSplineMask = points_of_six_at_35_mm();
-static_assert(g_zelvoGccSplineMask.front() == 205 && g_zelvoGccSplineMask.back() == 696);
-
 int32_t Zelvo_QEL_TV_DOA_Init(DoaState* state, int16_t mic_count, int16_t mode, int16_t fft_length, float spacing_m)
 {
     std::memset(state, 0, sizeof(*state));
@@ -194,13 +172,6 @@ void MicCalibration(DoaState* state, DoaWork* work)
             const ComplexX4 x = load_complex4(state->spectra[mic] + 2 * k);
             store_complex4(state->spectra[mic] + 2 * k, {gain * x.re, gain * x.im});
         }
-    }
-}
-
-void zelvo_qel_tv_doa_GetMicDataMag(const DoaState* state, float* magnitude)
-{
-    for (int k = 0; k < state->bins; k += 4) {
-        store4(magnitude + k, magnitude4(state->spectra[0] + 2 * k));
     }
 }
 
@@ -295,6 +266,45 @@ int32_t Zelvo_qel_tv_doa_Process(DoaState* state, const float* const* spectra, i
     MicCalibration(state, work);
     *angle = zelvo_qel_tv_doa_EstiDOA(state, work);
     return 0;
+}
+
+}  // extern "C"
+
+// ---- For hosts: nothing in the library calls these ----
+
+namespace {
+
+constexpr std::array<int32_t, 281> points_of_six_at_35_mm()
+{
+    bool needed[kPoints] = {};
+    for (int angle = 1; angle <= kAngles; ++angle) {
+        for (const float distance_m : {0.07f, 0.105f}) {
+            needed[static_cast<int>(peak_point(distance_m, angle, 18))] = true;
+        }
+    }
+    std::array<int32_t, 281> points{};
+    size_t count = 0;
+    for (int point = 0; point < kPoints; ++point) {
+        if (needed[point]) {
+            points[count++] = point;
+        }
+    }
+    return points;
+}
+
+}  // namespace
+
+extern "C" {
+
+constexpr std::array<float, 360> g_zelvoQelTVDoaCosAlpha = kCosine;
+constexpr std::array<int32_t, 281> g_zelvoGccSplineMask = points_of_six_at_35_mm();
+static_assert(g_zelvoGccSplineMask.front() == 205 && g_zelvoGccSplineMask.back() == 696);
+
+void zelvo_qel_tv_doa_GetMicDataMag(const DoaState* state, float* magnitude)
+{
+    for (int k = 0; k < state->bins; k += 4) {
+        store4(magnitude + k, magnitude4(state->spectra[0] + 2 * k));
+    }
 }
 
 }  // extern "C"

@@ -59,11 +59,6 @@ struct DoaWork {
 
 extern "C" {
 
-// Of whole degrees.
-extern TALKWELL_API const std::array<float, 360> g_zelvoQelTVDoaCosAlpha;
-// The `points` of six microphones 35 mm apart. Init finds those of the array it is given.
-extern TALKWELL_API const std::array<int32_t, 281> g_zelvoGccSplineMask;
-
 // Both answer 0 or kBeamformBadMicCount. fft_length: 512 or 1024; spectra: FFT / 2 bins each.
 TALKWELL_API int32_t Zelvo_QEL_TV_DOA_Init(DoaState* state, int16_t mic_count, int16_t mode, int16_t fft_length,
                                            float spacing_m);
@@ -73,7 +68,6 @@ TALKWELL_API int32_t Zelvo_qel_tv_doa_Process(DoaState* state, const float* cons
 // ---- Its stages, on the spectra in the state ----
 
 TALKWELL_API void MicCalibration(DoaState* state, DoaWork* work);
-TALKWELL_API void zelvo_qel_tv_doa_GetMicDataMag(const DoaState* state, float* magnitude);  // of microphone 0
 TALKWELL_API int16_t zelvo_qel_tv_doa_EstiDOA(DoaState* state, DoaWork* work);
 // Renew the lags: of all pairs, and of those that are `places` apart (2 or 3).
 TALKWELL_API void getGCCFunction(DoaState* state, DoaWork* work);
@@ -86,5 +80,13 @@ TALKWELL_API int16_t findMaxSRP(const float* power, int32_t count);
 // The not-a-knot spline through 2 to 20 values one apart: count - 1 cubic coefficients, then
 // as many quadratic, linear and constant ones, each piece from its own left end.
 TALKWELL_API void splinepp(const float* values, int32_t count, float* coefficients);
+
+// ---- For hosts: nothing in the library calls these ----
+
+// Cosines of whole degrees.
+extern TALKWELL_API const std::array<float, 360> g_zelvoQelTVDoaCosAlpha;
+// The `points` of six microphones 35 mm apart. Init finds those of the array it is given.
+extern TALKWELL_API const std::array<int32_t, 281> g_zelvoGccSplineMask;
+TALKWELL_API void zelvo_qel_tv_doa_GetMicDataMag(const DoaState* state, float* magnitude);  // of microphone 0
 
 }  // extern "C"

@@ -174,13 +174,6 @@ void AudioMmhfCalcCohx(const float* cross, const float* x_power, const float* y_
     }
 }
 
-void AudioMmhfCalcCohc(const float* cross, const float* x_power, const float* y_power, int32_t bins, float* squared)
-{
-    for (int k = 0; k < bins; ++k) {
-        squared[k] = bin_power(cross, k) / at_least(x_power[k] * y_power[k], kTiny);
-    }
-}
-
 void AudioMmhfUpdateCohc(MmhfFloatBandState* band, const float* squared, const uint8_t* flags)
 {
     Coherence& coherence = band->coherence;
@@ -260,6 +253,15 @@ void AudioVoiceMmhfCohVad(MmhfFloatBandState* band, const float* squared)
     coherence.talker = !talker_is_absent(coherence, now, mean(coherence.ofNoise + first, width));
     const bool onset = coherence.talker == 1 && coherence.talkerShare < kTalkerPresent;
     coherence.talkerShare = onset ? 1.0f : smooth(coherence.talkerShare, coherence.talker, kTalkerShareMemory);
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void AudioMmhfCalcCohc(const float* cross, const float* x_power, const float* y_power, int32_t bins, float* squared)
+{
+    for (int k = 0; k < bins; ++k) {
+        squared[k] = bin_power(cross, k) / at_least(x_power[k] * y_power[k], kTiny);
+    }
 }
 
 }  // extern "C"

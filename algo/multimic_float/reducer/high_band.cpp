@@ -175,13 +175,6 @@ void AudioMmhfBand2HighBin(const float* __restrict sub_band_gain, float* __restr
     gain[kHighBins - 1] = sub_band_gain[kSubBands];
 }
 
-void AudioMmhfHighGainAjust(float* gain, const float* spectrum, float limit)
-{
-    for (int i = 2 * kSubBandBins; i < kHighBins - 1; ++i) {
-        gain[i] = at_most(at_least(gain[i], kGainFloor), limit / (at_least(limit, approx::abs(spectrum[i])) + kTiny));
-    }
-}
-
 void AudioMmhfNoiseReduceHighBand(MmhfFloatBandState* band, const float* spectrum, const VqeSharedFloatArea* shared,
                                   float* gain, float* work)
 {
@@ -198,6 +191,15 @@ void AudioMmhfNoiseReduceHighBand(MmhfFloatBandState* band, const float* spectru
     AudioMmhfHighCalGain(band, high, arrays.subBandGain, arrays.stage);
     arrays.subBandGain[kSubBands] = 0.0f;
     AudioMmhfBand2HighBin(arrays.subBandGain, gain);
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void AudioMmhfHighGainAjust(float* gain, const float* spectrum, float limit)
+{
+    for (int i = 2 * kSubBandBins; i < kHighBins - 1; ++i) {
+        gain[i] = at_most(at_least(gain[i], kGainFloor), limit / (at_least(limit, approx::abs(spectrum[i])) + kTiny));
+    }
 }
 
 }  // extern "C"

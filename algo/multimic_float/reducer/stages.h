@@ -151,8 +151,6 @@ TALKWELL_API void AudioMmhfAutoCorrelationA(const float* x, const float* y, floa
 TALKWELL_API void AudioMmhfCalcCoh(const float* x, const float* y, float* smoothed, int32_t bins);
 TALKWELL_API void AudioMmhfCalcCohx(const float* cross, const float* x_power, const float* y_power, int32_t bins,
                                     float* coherence);
-TALKWELL_API void AudioMmhfCalcCohc(const float* cross, const float* x_power, const float* y_power, int32_t bins,
-                                    float* squared);
 TALKWELL_API void AudioMmhfUpdateCohc(MmhfFloatBandState* band, const float* squared, const uint8_t* flags);
 // share: 258 values, the part of each bin's power that is diffuse. Ends with the coherence VAD.
 TALKWELL_API void AudioMmhfNsEst(MmhfFloatBandState* band, const float* coherence, const float* squared,
@@ -246,8 +244,6 @@ TALKWELL_API void AudioMmhfCalcGh1(const float* over_noise, float* speech_gain);
 TALKWELL_API void AudioMmhfCalEterm(MmhfHighBandState* high, const float* over_noise, const float* speech_gain);
 // sub_band_gain: 10 values; the last is that of the Nyquist bin.
 TALKWELL_API void AudioMmhfBand2HighBin(const float* sub_band_gain, float* gain);
-// Lowers gains 128 to 511 so that no float of `spectrum` at their place would pass `limit`. The reducer does without.
-TALKWELL_API void AudioMmhfHighGainAjust(float* gain, const float* spectrum, float limit);
 
 // ==== vectors.cpp; here an output may be one of the inputs, but for the smoothing across bins ====
 
@@ -261,7 +257,6 @@ TALKWELL_API void AudioMmhfMaxCommonValue(float* x, int32_t count, float least);
 // out = y + a (x - y)
 TALKWELL_API void AudioMmhfVecSmooth(float* out, const float* x, const float* y, int32_t count, float a);
 TALKWELL_API decltype(AudioMmhfVecSmooth) AudioMmhfSmoothAmplitude;
-TALKWELL_API void AudioMmhfVecSmoothByFrm(float* smoothed, const float* x, const float* memory, int32_t count);
 // Smooths the mean of x[k] .. x[k + width - 1] into smoothed[k].
 TALKWELL_API void AudioMmhfMeanFilter(float* smoothed, const float* x, int32_t count, int32_t width, float memory);
 // Across bins by 1/4, 1/2, 1/4. The first has nothing beyond the ends; the second keeps the
@@ -270,5 +265,15 @@ TALKWELL_API void AudioMmhfSmoothMagSpec(const float* x, float* out, int32_t cou
 TALKWELL_API void AudioMmhfThreePointSmooth(const float* x, float* out, int32_t count, float floor);
 // 0 up to `low`, 1 from `high`, a ramp to 0.995 between.
 TALKWELL_API float AudioMmhfCalcSnrDbProb(float x, float low, float high);
+
+// ---- For hosts: nothing in the library calls these ----
+
+// The squared magnitude of what AudioMmhfCalcCohx gives.
+TALKWELL_API void AudioMmhfCalcCohc(const float* cross, const float* x_power, const float* y_power, int32_t bins,
+                                    float* squared);
+// Lowers gains 128 to 511 so that no float of `spectrum` at their place would pass `limit`.
+TALKWELL_API void AudioMmhfHighGainAjust(float* gain, const float* spectrum, float limit);
+// AudioMmhfVecSmooth with a memory for each value.
+TALKWELL_API void AudioMmhfVecSmoothByFrm(float* smoothed, const float* x, const float* memory, int32_t count);
 
 }  // extern "C"

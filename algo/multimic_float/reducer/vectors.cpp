@@ -69,13 +69,6 @@ void AudioMmhfVecSmooth(float* out, const float* x, const float* y, int32_t coun
 }
 TALKWELL_ALIAS(AudioMmhfSmoothAmplitude, AudioMmhfVecSmooth);
 
-void AudioMmhfVecSmoothByFrm(float* smoothed, const float* x, const float* memory, int32_t count)
-{
-    for (int k = 0; k < count; ++k) {
-        smoothed[k] = smooth(smoothed[k], x[k], memory[k]);
-    }
-}
-
 // Each window is summed anew, four at a time: a running sum would wait for itself, and
 // carry the rounding of one loud bin through all that follow.
 void AudioMmhfMeanFilter(float* smoothed, const float* x, int32_t count, int32_t width, float memory)
@@ -116,6 +109,15 @@ float AudioMmhfCalcSnrDbProb(float x, float low, float high)
 {
     constexpr float kTopOfRamp = 0.995f;
     return x >= high ? 1.0f : x <= low ? 0.0f : kTopOfRamp * (x - low) / (high - low);
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void AudioMmhfVecSmoothByFrm(float* smoothed, const float* x, const float* memory, int32_t count)
+{
+    for (int k = 0; k < count; ++k) {
+        smoothed[k] = smooth(smoothed[k], x[k], memory[k]);
+    }
 }
 
 }  // extern "C"
