@@ -140,6 +140,8 @@ void AudioVqeVoiceThreeBandSynthesis(VqeThreeBandState* state, const float* in, 
     }
 }
 
+// ---- For hosts: nothing in the library calls these ----
+
 void AudioVqeVoiceSparseFIRFilter(const float* in, float* out, const float* coefficients, int32_t, int32_t,
                                   int32_t offset, float* history, int32_t, int16_t length)
 {

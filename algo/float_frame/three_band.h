@@ -34,12 +34,13 @@ TALKWELL_API void AudioVqeVoiceThreeBandAnalysis(VqeThreeBandState* state, const
 TALKWELL_API void AudioVqeVoiceThreeBandSynthesis(VqeThreeBandState* state, const float* in, float* out,
                                                   int32_t length);
 
+// ---- For hosts: nothing in the library calls these ----
+
 // out[k] = sum of coefficients[m] * in[k - offset - 4m]; the 16 samples before
 // the frame come from `history`, which then takes the frame's last 16.
 TALKWELL_API void AudioVqeVoiceSparseFIRFilter(const float* in, float* out, const float* coefficients, int32_t taps,
                                                int32_t sparsity, int32_t offset, float* history, int32_t unused,
                                                int16_t length);
-
 // Second-order high pass, -3 dB at 150 Hz for 16 kHz sampling; state: 2 floats.
 TALKWELL_API void AudioVqeVoiceHighPassFilter(const float* in, float* out, float* state, int32_t count);
 
