@@ -31,8 +31,6 @@ TALKWELL_API float AudioVqeVoiceSinFloat(float x);
 TALKWELL_API decltype(AudioVqeVoiceSinFloat) AudioSrecarCommonSinfc, CarAudioVqeVoiceSinFloat;
 TALKWELL_API float AudioVqeVoiceCosFloat(float x);  // cos 0 is 0.9999992
 TALKWELL_API decltype(AudioVqeVoiceCosFloat) AudioSrecarCommonCosfc, CarAudioVqeVoiceCosFloat;
-TALKWELL_API float AudioVqeVoiceTanFloat(float x);   // 0 where the cosine vanishes
-TALKWELL_API float AudioSrecarCommonTanfc(float x);  // divides whatever the cosine is
 TALKWELL_API float AudioVqeVoiceArcsinFloat(float x);
 TALKWELL_API decltype(AudioVqeVoiceArcsinFloat) CarAudioVqeVoiceArcsinFloat, AudioSrecarCommonAsinfc;
 TALKWELL_API float AudioVqeVoiceArccosFloat(float x);
@@ -43,13 +41,9 @@ TALKWELL_API float AudioVqeVoiceArctanFloatOverFloat(float y, float x);  // y FI
 TALKWELL_API decltype(AudioVqeVoiceArctanFloatOverFloat) AudioSrecarCommonAtan2fc;
 TALKWELL_API float AudioVqeVoiceExpFloat(float x);  // -87 <= x <= 88
 TALKWELL_API decltype(AudioVqeVoiceExpFloat) AecAudioVqeVoiceExpFloat;
-TALKWELL_API float AudioSrecarCommonExpfc(float x);  // x clamped to -20 ... 20
-TALKWELL_API float AudioVqeVoiceLogFloat(float x);   // ln 0 is -88.03
-TALKWELL_API float AudioSrecarCommonLogfc(float x);
+TALKWELL_API float AudioVqeVoiceLogFloat(float x);  // ln 0 is -88.03
 TALKWELL_API float AudioVqeVoiceLog10Float(float x);
-TALKWELL_API float AudioSrecarCommonLog10fc(float x);
 TALKWELL_API float AudioVqeVoicePowFloat(float x, float y);
-TALKWELL_API float AudioSrecarCommonPowfc(float x, float y);
 TALKWELL_API float AudioVqeVoiceFloorFloat(float x);
 TALKWELL_API decltype(AudioVqeVoiceFloorFloat) AudioSrecarCommonFloorfc;
 TALKWELL_API float AudioVqeVoiceCeilFloat(float x);
@@ -114,14 +108,6 @@ TALKWELL_API void AudioVqeVoiceCommonVecCopyFloattoInt16(const float* src, int32
 TALKWELL_API void AudioVqeVoiceCommonVecCopyFloattoInt32(const float* src, int32_t n, int32_t* dst);
 TALKWELL_API int16_t CommonFloattoInt16(float x);
 
-// Full convolution: nx + nh - 1 values, their number through ny.
-TALKWELL_API void AudioVqeVoiceCommonVecConvFLOAT(const float* x, int32_t nx, const float* h, int32_t nh, float* y,
-                                                  int32_t* ny);
-// y = alpha y + (1 - alpha) x
-TALKWELL_API void AudioVqeVoiceCommonVecTimeSmoothFLOAT(const float* x, int32_t n, float* y, float alpha);
-// Each bin with its two neighbours; x and y are distinct.
-TALKWELL_API void AudioVqeVoiceCommonVecFreqSmoothFLOAT(const float* x, int32_t n, float* y, float alpha);
-TALKWELL_API void AudioVqeVoiceCommonVecQsort(float* x, int16_t n, int16_t* index, int32_t descending);
 TALKWELL_API void AudioVqeVoiceCommonDpgaOnFft(int16_t* x, uint32_t n, int16_t gain);  // 2 x gain, clamped
 TALKWELL_API int16_t AudioVqeVoiceCommonCalcRMS(int32_t n, const int16_t* samples);    // dB re full scale
 
@@ -162,14 +148,6 @@ struct AudioVqeVoiceFcBuffers {
     float* output;
 };
 
-struct AudioVqeVoiceCol2imGeometry {
-    int32_t row_stride, col_stride;
-    int32_t in_cols, in_rows;
-    int32_t row_dilation, col_dilation;
-    int32_t row_padding, col_padding;
-    int32_t kernel_rows, kernel_cols;
-};
-
 // Y += X W', one row or all; W holds one row for each output.
 TALKWELL_API void AudioVqeVoiceMatrixVecMultV2(int32_t row, const AudioVqeVoiceMatrix* x, const AudioVqeVoiceMatrix* w,
                                                AudioVqeVoiceMatrix* y);
@@ -186,6 +164,33 @@ TALKWELL_API void AudioVqDnrFloatAudioVqeVoiceMatrixVecMult(AudioVqeVoiceGemmPar
 TALKWELL_API void AudioVqeActivation(const float* src, int32_t kind, int32_t count, float* dst, float alpha);
 TALKWELL_API void AudioVqeVoiceFcForward(AudioVqeVoiceGemmParams* work, const AudioVqeVoiceFcLayer* layer,
                                          AudioVqeVoiceFcBuffers* buffers, int32_t rows, float alpha);
+
+// ---- For hosts: nothing in the library calls these ----
+
+TALKWELL_API float AudioVqeVoiceTanFloat(float x);   // 0 where the cosine vanishes
+TALKWELL_API float AudioSrecarCommonTanfc(float x);  // divides whatever the cosine is
+TALKWELL_API float AudioSrecarCommonExpfc(float x);  // x clamped to -20 ... 20
+TALKWELL_API float AudioSrecarCommonLogfc(float x);
+TALKWELL_API float AudioSrecarCommonLog10fc(float x);
+TALKWELL_API float AudioSrecarCommonPowfc(float x, float y);
+
+// Full convolution: nx + nh - 1 values, their number through ny.
+TALKWELL_API void AudioVqeVoiceCommonVecConvFLOAT(const float* x, int32_t nx, const float* h, int32_t nh, float* y,
+                                                  int32_t* ny);
+// y = alpha y + (1 - alpha) x
+TALKWELL_API void AudioVqeVoiceCommonVecTimeSmoothFLOAT(const float* x, int32_t n, float* y, float alpha);
+// Each bin with its two neighbours; x and y are distinct.
+TALKWELL_API void AudioVqeVoiceCommonVecFreqSmoothFLOAT(const float* x, int32_t n, float* y, float alpha);
+TALKWELL_API void AudioVqeVoiceCommonVecQsort(float* x, int16_t n, int16_t* index, int32_t descending);
+
+struct AudioVqeVoiceCol2imGeometry {
+    int32_t row_stride, col_stride;
+    int32_t in_cols, in_rows;
+    int32_t row_dilation, col_dilation;
+    int32_t row_padding, col_padding;
+    int32_t kernel_rows, kernel_cols;
+};
+
 TALKWELL_API void AudioVqeVoiceCol2imInnerLoop(float** cursor, const AudioVqeVoiceCol2imGeometry* geometry, float* out,
                                                int32_t row0, int32_t col0);
 TALKWELL_API IntX4 AudioVqeVoiceQuantGetRound(FloatX4 x);  // halves away from zero

@@ -1,30 +1,8 @@
 // The exported names of the scalar approximations.
-//
-// The car echo canceller's family has bodies of its own where it clamps, does not
-// guard, or shifts exponents with the flagged operator. The results differ only
-// there: for a valid argument both families agree in every bit.
 #include "algo/common/float/floatmath.h"
 #include "algo/common/alias.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/common/float/float.h"
-
-namespace {
-
-// x with the exponent field raised by n, by way of the saturating shift.
-float scaled_with_flag(float x, int32_t n)
-{
-    return approx::from_bits(approx::bits(x) + static_cast<uint32_t>(LShl(n, 23)));
-}
-
-// As the other family's logarithm, but the sign of x counts as part of its exponent.
-float logarithm_with_flag(float x, float of_two, const float (&of_mantissa)[8])
-{
-    const int32_t e = (static_cast<int32_t>(approx::bits(x)) >> 23) - 127;
-    const float m = approx::from_bits(approx::bits(x) - static_cast<uint32_t>(LShl(e, 23)));
-    return std::fma(static_cast<float>(e), of_two, approx::polynomial(m, of_mantissa));
-}
-
-}  // namespace
 
 extern "C" {
 
@@ -49,18 +27,6 @@ float AudioVqeVoiceCosFloat(float x)
 }
 TALKWELL_ALIAS(AudioSrecarCommonCosfc, AudioVqeVoiceCosFloat);
 TALKWELL_ALIAS(CarAudioVqeVoiceCosFloat, AudioVqeVoiceCosFloat);
-
-float AudioVqeVoiceTanFloat(float x)
-{
-    constexpr float kSmallestCosine = 0x1p-52f;
-    const float cosine = approx::cos(x);
-    return approx::abs(cosine) < kSmallestCosine ? 0.0f : approx::sin(x) / cosine;
-}
-
-float AudioSrecarCommonTanfc(float x)
-{
-    return approx::sin(x) / approx::cos(x);
-}
 
 float AudioVqeVoiceArcsinFloat(float x)
 {
@@ -95,20 +61,9 @@ float AudioVqeVoiceExpFloat(float x)
 }
 TALKWELL_ALIAS(AecAudioVqeVoiceExpFloat, AudioVqeVoiceExpFloat);
 
-float AudioSrecarCommonExpfc(float x)
-{
-    constexpr float kLimit = 20.0f;
-    return approx::exp(x > kLimit ? kLimit : x < -kLimit ? -kLimit : x);
-}
-
 float AudioVqeVoiceLogFloat(float x)
 {
     return approx::log(x);
-}
-
-float AudioSrecarCommonLogfc(float x)
-{
-    return logarithm_with_flag(x, approx::kLn2, approx::kLnOfMantissa);
 }
 
 float AudioVqeVoiceLog10Float(float x)
@@ -116,20 +71,9 @@ float AudioVqeVoiceLog10Float(float x)
     return approx::log10(x);
 }
 
-float AudioSrecarCommonLog10fc(float x)
-{
-    return logarithm_with_flag(x, approx::kLog10Of2, approx::kLog10OfMantissa);
-}
-
 float AudioVqeVoicePowFloat(float x, float y)
 {
     return approx::pow(x, y);
-}
-
-float AudioSrecarCommonPowfc(float x, float y)
-{
-    const approx::ExpParts parts = approx::exp_parts(y * AudioSrecarCommonLogfc(x));
-    return scaled_with_flag(parts.p, parts.n);
 }
 
 float AudioVqeVoiceFloorFloat(float x)
@@ -170,5 +114,67 @@ float AudioVqeVoiceRsqrt(float x)
     return approx::reciprocal_root(x);
 }
 TALKWELL_ALIAS(Zelvo_voipShf_invsqrtf_c, AudioVqeVoiceRsqrt);
+
+}  // extern "C"
+
+// ---- For hosts: nothing in the library calls these ----
+//
+// Those named after the car echo canceller (...fc) clamp, do not guard, or shift exponents
+// with the flagged operator; for a valid argument they agree with the others in every bit.
+// The canceller itself takes the functions of floatmath.h.
+
+namespace {
+
+// x with the exponent field raised by n, by way of the saturating shift.
+float scaled_with_flag(float x, int32_t n)
+{
+    return approx::from_bits(approx::bits(x) + static_cast<uint32_t>(LShl(n, 23)));
+}
+
+// As the other family's logarithm, but the sign of x counts as part of its exponent.
+float logarithm_with_flag(float x, float of_two, const float (&of_mantissa)[8])
+{
+    const int32_t e = (static_cast<int32_t>(approx::bits(x)) >> 23) - 127;
+    const float m = approx::from_bits(approx::bits(x) - static_cast<uint32_t>(LShl(e, 23)));
+    return std::fma(static_cast<float>(e), of_two, approx::polynomial(m, of_mantissa));
+}
+
+}  // namespace
+
+extern "C" {
+
+float AudioVqeVoiceTanFloat(float x)
+{
+    constexpr float kSmallestCosine = 0x1p-52f;
+    const float cosine = approx::cos(x);
+    return approx::abs(cosine) < kSmallestCosine ? 0.0f : approx::sin(x) / cosine;
+}
+
+float AudioSrecarCommonTanfc(float x)
+{
+    return approx::sin(x) / approx::cos(x);
+}
+
+float AudioSrecarCommonExpfc(float x)
+{
+    constexpr float kLimit = 20.0f;
+    return approx::exp(x > kLimit ? kLimit : x < -kLimit ? -kLimit : x);
+}
+
+float AudioSrecarCommonLogfc(float x)
+{
+    return logarithm_with_flag(x, approx::kLn2, approx::kLnOfMantissa);
+}
+
+float AudioSrecarCommonLog10fc(float x)
+{
+    return logarithm_with_flag(x, approx::kLog10Of2, approx::kLog10OfMantissa);
+}
+
+float AudioSrecarCommonPowfc(float x, float y)
+{
+    const approx::ExpParts parts = approx::exp_parts(y * AudioSrecarCommonLogfc(x));
+    return scaled_with_flag(parts.p, parts.n);
+}
 
 }  // extern "C"

@@ -1,5 +1,5 @@
-// Whole frames and spectra of the float chains: smoothing in time and frequency,
-// convolution, sorting, gain and level.
+// Gain and level of whole frames; for hosts also smoothing in time and frequency,
+// convolution and sorting.
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -9,6 +9,33 @@
 #include "algo/common/float/floatmath.h"
 
 extern "C" {
+
+void AudioVqeVoiceCommonDpgaOnFft(int16_t* x, uint32_t n, int16_t gain)
+{
+    for (uint32_t k = 0; k < n; k++) {
+        x[k] = fix::sat16(fix::mul2_16(x[k], gain));
+    }
+}
+
+// Rounded down to whole dB. A single 1 in a long frame lies below the -110 that
+// stands for silence.
+int16_t AudioVqeVoiceCommonCalcRMS(int32_t n, const int16_t* samples)
+{
+    constexpr int16_t kSilenceDb = -110;
+    int64_t energy = 0;
+    for (int32_t k = 0; k < n; k++) {
+        energy += int32_t{samples[k]} * samples[k];
+    }
+    if (energy == 0) {
+        return kSilenceDb;
+    }
+    const float amplitude_q15 = approx::log10(approx::root(static_cast<float>(energy))) * 32768.0f * 20.0f;
+    const float count_q15 = approx::log10(static_cast<float>(n)) * 32768.0f * -10.0f;
+    return static_cast<int16_t>(
+        fix::to_int32(amplitude_q15 + count_q15 - static_cast<float>(fix::kLargestSampleDbQ15)) >> 15);
+}
+
+// ---- For hosts: nothing in the library calls these ----
 
 // Row by row of the products, so that a row is vector code and each output still
 // gathers its products in the order of x.
@@ -74,31 +101,6 @@ void AudioVqeVoiceCommonVecQsort(float* x, int16_t n, int16_t* index, int32_t de
             }
         }
     }
-}
-
-void AudioVqeVoiceCommonDpgaOnFft(int16_t* x, uint32_t n, int16_t gain)
-{
-    for (uint32_t k = 0; k < n; k++) {
-        x[k] = fix::sat16(fix::mul2_16(x[k], gain));
-    }
-}
-
-// Rounded down to whole dB. A single 1 in a long frame lies below the -110 that
-// stands for silence.
-int16_t AudioVqeVoiceCommonCalcRMS(int32_t n, const int16_t* samples)
-{
-    constexpr int16_t kSilenceDb = -110;
-    int64_t energy = 0;
-    for (int32_t k = 0; k < n; k++) {
-        energy += int32_t{samples[k]} * samples[k];
-    }
-    if (energy == 0) {
-        return kSilenceDb;
-    }
-    const float amplitude_q15 = approx::log10(approx::root(static_cast<float>(energy))) * 32768.0f * 20.0f;
-    const float count_q15 = approx::log10(static_cast<float>(n)) * 32768.0f * -10.0f;
-    return static_cast<int16_t>(
-        fix::to_int32(amplitude_q15 + count_q15 - static_cast<float>(fix::kLargestSampleDbQ15)) >> 15);
 }
 
 }  // extern "C"

@@ -85,12 +85,6 @@ inline float sigmoid(float x)
     return x < -kFlat ? 0.0f : x > kFlat ? 1.0f : curve;
 }
 
-// Halves go away from zero.
-int8_t rounded8(float x)
-{
-    return static_cast<int8_t>(fix::to_int32(x + std::copysign(0.5f, x)));
-}
-
 }  // namespace
 
 extern "C" {
@@ -184,6 +178,22 @@ void AudioVqeVoiceFcForward(AudioVqeVoiceGemmParams* work, const AudioVqeVoiceFc
     AudioVqeActivation(buffers->output, layer->activation, rows * layer->out, buffers->output, alpha);
     std::swap(buffers->input, buffers->output);
 }
+
+}  // extern "C"
+
+// ---- For hosts: nothing in the library calls these ----
+
+namespace {
+
+// Halves go away from zero.
+int8_t rounded8(float x)
+{
+    return static_cast<int8_t>(fix::to_int32(x + std::copysign(0.5f, x)));
+}
+
+}  // namespace
+
+extern "C" {
 
 // Adds the kernel that one input position spreads over the output of a transposed
 // convolution. What falls outside the output is skipped.
