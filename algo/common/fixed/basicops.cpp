@@ -1,5 +1,5 @@
-// The basic operators by name. They differ from the inline forms of fixmath.h
-// only by the process-wide flag that tells that a value was clamped.
+// The basic operators by name, for hosts: the library itself takes the inline forms of
+// fixmath.h, which differ only by the process-wide flag that tells that a value was clamped.
 #include "algo/common/alias.h"
 #include "algo/common/fixed/fixed.h"
 #include "algo/common/fixed/fixmath.h"

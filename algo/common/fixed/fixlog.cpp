@@ -26,13 +26,6 @@ constexpr int32_t kDb32768Q15 = 1479623;  // 10 log10(32768)
 
 }  // namespace
 
-void AudioCommonLlog2(int32_t x, int16_t* exponent, int16_t* fraction_q15)
-{
-    const Log2 log2 = x > 0 ? log2_coarse(x) : Log2{0, 0};
-    *exponent = static_cast<int16_t>(log2.exponent);
-    *fraction_q15 = static_cast<int16_t>(log2.fraction_q31 >> 16);
-}
-
 int32_t AudioCommonLog2(int32_t x)
 {
     return log2_q15(x);
@@ -106,6 +99,15 @@ void AudioCommonVec20xlog10q64(int32_t* out, const int32_t* x, int32_t n)
     for (int32_t i = 0; i < n; ++i) {
         out[i] = sat32((int64_t{log2_q15(x[i] >> 5)} * kAmplitudeDb2Q15) >> 15);
     }
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void AudioCommonLlog2(int32_t x, int16_t* exponent, int16_t* fraction_q15)
+{
+    const Log2 log2 = x > 0 ? log2_coarse(x) : Log2{0, 0};
+    *exponent = static_cast<int16_t>(log2.exponent);
+    *fraction_q15 = static_cast<int16_t>(log2.fraction_q31 >> 16);
 }
 
 int32_t AudioCommonLog2Ns(int32_t x)

@@ -35,9 +35,6 @@ constexpr double kTwo30 = 1073741824.0;
 constexpr std::array<int32_t, 128> G_AUDIO_COMMON_TAB_INVQ30 =
     make_table<int32_t, 128>([](int64_t k) { return static_cast<int32_t>((int64_t{1} << 39) / (257 + 2 * k)); });
 
-constexpr std::array<int32_t, 132> AUDIO_DRC_TAB_INVQ30 =
-    make_table<int32_t, 132>([](int64_t k) { return k < 128 ? G_AUDIO_COMMON_TAB_INVQ30[static_cast<size_t>(k)] : 0; });
-
 constexpr std::array<SqrtEntry, 128> G_AUDIO_COMMON_SQRT_32_TAB = make_table<SqrtEntry, 128>([](int64_t k) {
     const double root = constmath::sqrt(static_cast<double>(2 * k + 1) / 256);
     return SqrtEntry{clamp_q31(constmath::round(root * kTwo31)), clamp_q31(constmath::round(kTwo30 / root))};
@@ -55,14 +52,6 @@ TALKWELL_ALIAS(G_AUDIO_COMMON_SWS_RECIP_TABLE, G_AUDIO_COMMON_RECIP_TABLE);
 // 1.0 is 32767 here, so that the whole table scales with it.
 constexpr std::array<uint16_t, 33> G_AUDIO_COMMON_WNR_LOG2_TABLE = make_table<uint16_t, 33>(
     [](int64_t i) { return clamp_q15(constmath::round(32767 * constmath::log2(1 + static_cast<double>(i) / 32))); });
-
-constexpr std::array<int32_t, 32> G_AUDIO_COMMON_LOG2TAB = make_table<int32_t, 32>([](int64_t i) {
-    const auto k = static_cast<size_t>(i);
-    const int32_t value = G_AUDIO_COMMON_WNR_LOG2_TABLE[k];
-    const int32_t step = value - G_AUDIO_COMMON_WNR_LOG2_TABLE[k + 1];
-    return value * 65536 + (step & 0xFFFF);
-});
-TALKWELL_ALIAS(AUDIO_DRC_LOG2_TAB, G_AUDIO_COMMON_LOG2TAB);
 
 constexpr std::array<Log2Entry, 128> G_AUDIO_COMMON_LOG2_TABLE = make_table<Log2Entry, 128>([](int64_t k) {
     const double middle = 1 + (static_cast<double>(k) + 0.5) / 128;
@@ -91,3 +80,16 @@ constexpr std::array<int32_t, 25> G_AUDIO_COMMON_ATAN2TAB = make_table<int32_t, 
     const double angle = i == 0 ? constmath::kPi / 4 : constmath::atan_small(1.0 / static_cast<double>(1 << i));
     return static_cast<int32_t>(constmath::round(angle * (1 << 25)));
 });
+
+// ---- For hosts: nothing in the library reads these ----
+
+constexpr std::array<int32_t, 132> AUDIO_DRC_TAB_INVQ30 =
+    make_table<int32_t, 132>([](int64_t k) { return k < 128 ? G_AUDIO_COMMON_TAB_INVQ30[static_cast<size_t>(k)] : 0; });
+
+constexpr std::array<int32_t, 32> G_AUDIO_COMMON_LOG2TAB = make_table<int32_t, 32>([](int64_t i) {
+    const auto k = static_cast<size_t>(i);
+    const int32_t value = G_AUDIO_COMMON_WNR_LOG2_TABLE[k];
+    const int32_t step = value - G_AUDIO_COMMON_WNR_LOG2_TABLE[k + 1];
+    return value * 65536 + (step & 0xFFFF);
+});
+TALKWELL_ALIAS(AUDIO_DRC_LOG2_TAB, G_AUDIO_COMMON_LOG2TAB);

@@ -28,14 +28,12 @@ extern "C" {
 
 // 2^39 / (257 + 2k), rounded down: reciprocals of 0.5 ... 1 in Q30
 extern TALKWELL_API const std::array<int32_t, 128> G_AUDIO_COMMON_TAB_INVQ30;
-extern TALKWELL_API const std::array<int32_t, 132> AUDIO_DRC_TAB_INVQ30;  // the same and four zeros
 // root and half its reciprocal of (2k + 1) / 256
 extern TALKWELL_API const std::array<SqrtEntry, 128> G_AUDIO_COMMON_SQRT_32_TAB;
 // 1 / (2m) and 1 / (2m)^2 for m = 0.5 + k / 256
 extern TALKWELL_API const std::array<RecipEntry, 129> G_AUDIO_COMMON_RECIP_TABLE, G_AUDIO_COMMON_SWS_RECIP_TABLE;
-// log2(1 + i / 32) in Q15: the values, and packed with the (negative) step to the next one in the lower half
+// log2(1 + i / 32) in Q15
 extern TALKWELL_API const std::array<uint16_t, 33> G_AUDIO_COMMON_WNR_LOG2_TABLE;
-extern TALKWELL_API const std::array<int32_t, 32> G_AUDIO_COMMON_LOG2TAB, AUDIO_DRC_LOG2_TAB;
 // log2 around the middle of each 1/128
 extern TALKWELL_API const std::array<Log2Entry, 128> G_AUDIO_COMMON_LOG2_TABLE, G_AUDIO_COMMON_SWS_LOG2_TABLE;
 // 2^((k + 0.5) / 32) in Q30
@@ -49,5 +47,12 @@ extern TALKWELL_API const std::array<int32_t, 514> G_AUDIO_COMMON_SINTAB32;
 // atan(2^-i): as a part of a turn of 2^32, and as radians in Q25
 extern TALKWELL_API const std::array<int32_t, 32> G_AUDIO_COMMON_ATAN_TABLE;
 extern TALKWELL_API const std::array<int32_t, 25> G_AUDIO_COMMON_ATAN2TAB;
+
+// ---- For hosts: nothing in the library reads these ----
+
+// G_AUDIO_COMMON_TAB_INVQ30 and four zeros
+extern TALKWELL_API const std::array<int32_t, 132> AUDIO_DRC_TAB_INVQ30;
+// G_AUDIO_COMMON_WNR_LOG2_TABLE in the upper half, the (negative) step to the next value in the lower
+extern TALKWELL_API const std::array<int32_t, 32> G_AUDIO_COMMON_LOG2TAB, AUDIO_DRC_LOG2_TAB;
 
 }  // extern "C"

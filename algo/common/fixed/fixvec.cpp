@@ -6,16 +6,6 @@
 
 using namespace fix;
 
-int32_t AudioCommonMul(int32_t a, int32_t b, int32_t q)
-{
-    return mul_shift(a, b, q);
-}
-
-int32_t AudioMpyLlr(int32_t a, int32_t b)
-{
-    return mul_round_q31(a, b);
-}
-
 namespace {
 
 // out[i] = f(x[i]). In place the loop names one vector only: with two that may overlap, the
@@ -67,16 +57,6 @@ int16_t AudioCommonMaxId32Vec(const int32_t* x, int16_t first, int16_t last, int
     *max = x[index];
     return static_cast<int16_t>(index);
 }
-
-int32_t AudioCommonMin32Vec(const int32_t* x, int16_t first, int16_t end)
-{
-    int32_t largest = x[first];
-    for (int32_t i = first + 1; i < end; ++i) {
-        largest = std::max(largest, x[i]);
-    }
-    return largest;
-}
-TALKWELL_ALIAS(AudioSrecarCommonMin32Vec, AudioCommonMin32Vec);
 
 void AudioCommonVecBiggerInt32(const int32_t* a, const int32_t* b, int32_t n, int32_t* out)
 {
@@ -172,12 +152,6 @@ int32_t AudioCommonDb2Amp(int16_t db, int16_t invert)
 }
 TALKWELL_ALIAS(Zelvo_HHMF_DB2Amp, AudioCommonDb2Amp);
 
-int16_t AudioCommonAmp2Db(int32_t x, int16_t q)
-{
-    const int32_t db_q11 = 20 * AudioCommonLlog10(x, q);
-    return static_cast<int16_t>((db_q11 + 1024) >> 11);
-}
-
 int32_t AudioCommonCalcRms(int32_t n, const int16_t* samples)
 {
     constexpr int32_t kSilence = -90 * 32768;
@@ -222,4 +196,32 @@ void AudioCommonMapGain(int16_t* gain, const int32_t* xi, const int32_t* gamma, 
     for (int32_t i = 0; i < n; ++i) {
         gain[i] = std::max(gain[i], floor_q15);
     }
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+int32_t AudioCommonMul(int32_t a, int32_t b, int32_t q)
+{
+    return mul_shift(a, b, q);
+}
+
+int32_t AudioMpyLlr(int32_t a, int32_t b)
+{
+    return mul_round_q31(a, b);
+}
+
+int32_t AudioCommonMin32Vec(const int32_t* x, int16_t first, int16_t end)
+{
+    int32_t largest = x[first];
+    for (int32_t i = first + 1; i < end; ++i) {
+        largest = std::max(largest, x[i]);
+    }
+    return largest;
+}
+TALKWELL_ALIAS(AudioSrecarCommonMin32Vec, AudioCommonMin32Vec);
+
+int16_t AudioCommonAmp2Db(int32_t x, int16_t q)
+{
+    const int32_t db_q11 = 20 * AudioCommonLlog10(x, q);
+    return static_cast<int16_t>((db_q11 + 1024) >> 11);
 }
