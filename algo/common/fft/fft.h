@@ -59,6 +59,42 @@ TALKWELL_API void CarAudioVqeVoiceFloatFftC2rFloat32Neon(float* out, const float
                                                          float* work);  // 4n + 64 bytes
 
 TALKWELL_API void OpenfftGenerateSuperTwiddlesFloat32(float* table, int32_t n);
+
+// ==== Packed float transforms, any power of two up to 2048 ====
+//
+// Lengths count floats, also where a complex value takes two: CommonCdft(n, ...)
+// transforms n / 2 of them. With sign >= 0 the sums run over e^(+2 pi i j k / n). A
+// packed real spectrum is R[0], R[n/2], then R[k], I[k], I being the imaginary part
+// with the other sign than usual.
+//
+// The tables stay in the caller's `ip` (2 words used) and `w` (n / 4 floats for
+// CommonCdft, n / 2 for CommonRdft); set ip[0] = ip[1] = 0 to have them built. They take
+// the fast arctangent of 1, 0.7852316, for pi / 4.
+
+TALKWELL_API void CommonCdft(int32_t n, int32_t sign, float* a, int32_t* ip, float* w);
+TALKWELL_API decltype(CommonCdft) CommonRdft, CarCommonCdft, CarCommonRdft;
+TALKWELL_API void CommonMakewt(int32_t nw, int32_t* ip, float* w);
+TALKWELL_API decltype(CommonMakewt) CommonMakect, CarCommonMakewt, CarCommonMakect;
+TALKWELL_API void CommonCftfSub(int32_t n, float* a, float* w);
+TALKWELL_API decltype(CommonCftfSub) CommonCftbSub, CommonCft1st, CarCommonCftfSub, CarCommonCftbSub, CarCommonCft1st;
+TALKWELL_API void CommonCftmdl(int32_t n, int32_t l, float* a, float* w);
+TALKWELL_API decltype(CommonCftmdl) CarCommonCftmdl;
+TALKWELL_API void CommonBitrv2(int32_t n, int32_t* ip, float* a);
+TALKWELL_API decltype(CommonBitrv2) CommonBitrv2Conj, CarCommonBitrv2, CarCommonBitrv2Conj;
+TALKWELL_API void CommonRftfSub(int32_t n, float* a, int32_t nc, float* c);
+TALKWELL_API decltype(CommonRftfSub) CommonRftbSub, CarCommonRftfSub, CarCommonRftbSub;
+
+// n/2 + 1 complex bins, n + 2 floats, as the real FFT above has them. Both return 0.
+// Overwrites `data`, which may be `out`; the last argument is not used.
+TALKWELL_API int32_t AudioVqeVoiceCommonFFTFloatQ0(int16_t n, float* data, float* out, float* work);
+TALKWELL_API decltype(AudioVqeVoiceCommonFFTFloatQ0) CarAudioVqeVoiceCommonFFTFloatQ0;
+// INPUT first, and scaled: returns the samples themselves. `work` holds n + 2 floats.
+TALKWELL_API int32_t AudioVqeVoiceCommonIFFTFloat(const float* in, float* out, int32_t n, float* work);
+TALKWELL_API decltype(AudioVqeVoiceCommonIFFTFloat) CarAudioVqeVoiceCommonIFFTFloat;
+
+// ---- For hosts: nothing in the library calls these ----
+
+// Steps of the float real FFT.
 TALKWELL_API float* OpenfftGenerateTwiddlesFloat32(float* table, const uint32_t* factors, int32_t n);
 TALKWELL_API void OpenfftR2cSplit1dFloat32(float* out, const float* in, const float* super_twiddles, int32_t n);
 TALKWELL_API void OpenfftC2rSplit1dFloat32(float* out, const float* in, const float* super_twiddles, int32_t n);
@@ -88,45 +124,18 @@ TALKWELL_API void OpenfftR8KernelForwardFloat32(float* dst, const float* src);
 TALKWELL_API decltype(OpenfftR8KernelForwardFloat32) OpenfftR8KernelBackwardFloat32, OpenfftR16KernelForwardFloat32,
     OpenfftR16KernelBackwardFloat32;
 
-// ==== Packed float transforms, any power of two up to 2048 ====
-//
-// Lengths count floats, also where a complex value takes two: CommonCdft(n, ...)
-// transforms n / 2 of them. With sign >= 0 the sums run over e^(+2 pi i j k / n). A
-// packed real spectrum is R[0], R[n/2], then R[k], I[k], I being the imaginary part
-// with the other sign than usual.
-//
-// The tables stay in the caller's `ip` (2 words used) and `w` (n / 4 floats for
-// CommonCdft, n / 2 for CommonRdft, 5n / 4 for CommonDdft and CommonDdst, 5n / 8 for
-// CommonDfct and CommonDfst); set ip[0] = ip[1] = 0 to have them built. `t` holds
-// n / 2 + 1 floats. The tables take the fast arctangent of 1, 0.7852316, for pi / 4.
-
-TALKWELL_API void CommonCdft(int32_t n, int32_t sign, float* a, int32_t* ip, float* w);
-TALKWELL_API decltype(CommonCdft) CommonRdft, CommonDdft, CommonDdst, CarCommonCdft, CarCommonRdft, CarCommonDdft,
-    CarCommonDdst;
-TALKWELL_API void CommonDfct(int32_t n, float* a, float* t, int32_t* ip, float* w);
-TALKWELL_API decltype(CommonDfct) CommonDfst, CarCommonDfct, CarCommonDfst;
-TALKWELL_API void CommonMakewt(int32_t nw, int32_t* ip, float* w);
-TALKWELL_API decltype(CommonMakewt) CommonMakect, CarCommonMakewt, CarCommonMakect;
-TALKWELL_API void CommonCftfSub(int32_t n, float* a, float* w);
-TALKWELL_API decltype(CommonCftfSub) CommonCftbSub, CommonCft1st, CarCommonCftfSub, CarCommonCftbSub, CarCommonCft1st;
-TALKWELL_API void CommonCftmdl(int32_t n, int32_t l, float* a, float* w);
-TALKWELL_API decltype(CommonCftmdl) CarCommonCftmdl;
-TALKWELL_API void CommonBitrv2(int32_t n, int32_t* ip, float* a);
-TALKWELL_API decltype(CommonBitrv2) CommonBitrv2Conj, CarCommonBitrv2, CarCommonBitrv2Conj;
-TALKWELL_API void CommonRftfSub(int32_t n, float* a, int32_t nc, float* c);
-TALKWELL_API decltype(CommonRftfSub) CommonRftbSub, CommonDctSub, CommonDstSub, CarCommonRftfSub, CarCommonRftbSub,
-    CarCommonDctSub, CarCommonDstSub;
-
+// Of the packed float transforms.
 TALKWELL_API void CommonFFT(int16_t n, float* a);
 TALKWELL_API decltype(CommonFFT) CommonIFFT, CarCommonFFT, CarCommonIFFT;
-// n/2 + 1 complex bins, n + 2 floats, as the real FFT above has them. All return 0.
+// AudioVqeVoiceCommonFFTFloatQ0 of in / 2^q. `work` holds n + 2 floats.
 TALKWELL_API int32_t AudioVqeVoiceCommonFFTFloat(int16_t n, const float* in, float* out, int32_t q, float* work);
 TALKWELL_API decltype(AudioVqeVoiceCommonFFTFloat) CarAudioVqeVoiceCommonFFTFloat;
-// Overwrites `data`, which may be `out`; the last argument is not used.
-TALKWELL_API int32_t AudioVqeVoiceCommonFFTFloatQ0(int16_t n, float* data, float* out, float* work);
-TALKWELL_API decltype(AudioVqeVoiceCommonFFTFloatQ0) CarAudioVqeVoiceCommonFFTFloatQ0;
-// INPUT first, and scaled: returns the samples themselves. `work` holds n + 2 floats.
-TALKWELL_API int32_t AudioVqeVoiceCommonIFFTFloat(const float* in, float* out, int32_t n, float* work);
-TALKWELL_API decltype(AudioVqeVoiceCommonIFFTFloat) CarAudioVqeVoiceCommonIFFTFloat;
+
+// Cosine and sine transforms. `w` holds 5n / 4 floats for CommonDdft and CommonDdst, 5n / 8
+// for CommonDfct and CommonDfst; `t` holds n / 2 + 1.
+TALKWELL_API decltype(CommonCdft) CommonDdft, CommonDdst, CarCommonDdft, CarCommonDdst;
+TALKWELL_API void CommonDfct(int32_t n, float* a, float* t, int32_t* ip, float* w);
+TALKWELL_API decltype(CommonDfct) CommonDfst, CarCommonDfct, CarCommonDfst;
+TALKWELL_API decltype(CommonRftfSub) CommonDctSub, CommonDstSub, CarCommonDctSub, CarCommonDstSub;
 
 }  // extern "C"

@@ -1,5 +1,5 @@
-// The tables and plans of the fixed-point FFT that are known by name. The
-// transforms use the same factors, sorted for lanes.
+// The tables and plans of the fixed-point FFT that hosts know by name. Nothing in the
+// library reads them: the transforms use the same factors, sorted for lanes.
 #include "algo/common/fft/fft.h"
 #include "algo/common/fft/fft_fixed_twiddles.h"
 

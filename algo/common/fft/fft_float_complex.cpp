@@ -1,5 +1,6 @@
-// Complex float FFTs of 128 to 1024 points, with the stages and butterflies that
-// they consist of. Data and twiddles are interleaved; natural order on both ends.
+// The twiddles of the complex float FFTs of 128 to 1024 points, and for hosts the FFTs
+// with their stages and butterflies. Data and twiddles are interleaved; natural order
+// on both ends.
 //
 //   128 = 16 * 8      256 = 16 * 16      512 = 8 * 8 * 8      1024 = 16 * 8 * 8
 #include "algo/common/constmath.h"
@@ -7,9 +8,6 @@
 #include "algo/common/fft/fft_float_stages.h"
 
 namespace {
-
-using Source = fft::Interleaved<const float>;
-using Target = fft::Interleaved<float>;
 
 enum Direction { kForward, kBackward };
 
@@ -35,6 +33,31 @@ constexpr std::array<float, kSize> twiddles(Direction direction, std::initialize
     }
     return table;
 }
+
+}  // namespace
+
+constexpr std::array<float, 224> R16X8_LEN_128_FORWARD_TWIDDLES_FLOAT32 = twiddles<224>(kForward, {{16, 8}});
+constexpr std::array<float, 224> R16X8_LEN_128_BACKWARD_TWIDDLES_FLOAT32 = twiddles<224>(kBackward, {{16, 8}});
+constexpr std::array<float, 480> RADIX16_LEN256_FORWARD_TWIDDLES_FLOAT32 = twiddles<480>(kForward, {{16, 16}});
+constexpr std::array<float, 480> RADIX16_LEN256_BACKWARD_TWIDDLES_FLOAT32 = twiddles<480>(kBackward, {{16, 16}});
+constexpr std::array<float, 1008> RADIX8_LEN512_FORWARD_TWIDDLES_FLOAT32 = twiddles<1008>(kForward, {{8, 8}, {64, 8}});
+constexpr std::array<float, 1008> RADIX8_LEN512_BACKWARD_TWIDDLES_FLOAT32 =
+    twiddles<1008>(kBackward, {{8, 8}, {64, 8}});
+constexpr std::array<float, 2016> RADIX8_LEN1024_FORWARD_TWIDDLES_FLOAT32 =
+    twiddles<2016>(kForward, {{16, 8}, {128, 8}});
+constexpr std::array<float, 2016> RADIX8_LEN1024_BACKWARD_TWIDDLES_FLOAT32 =
+    twiddles<2016>(kBackward, {{16, 8}, {128, 8}});
+
+// ---- For hosts: nothing in the library calls these ----
+//
+// The real transform takes the stages from fft_float_stages.h.
+
+constexpr std::array<float, 224> RADIX16_LEN128_FORWARD_TWIDDLES_FLOAT32 = R16X8_LEN_128_FORWARD_TWIDDLES_FLOAT32;
+
+namespace {
+
+using Source = fft::Interleaved<const float>;
+using Target = fft::Interleaved<float>;
 
 template <int kFirstRadix, int kRadix, Direction kDirection>
 void two_stages(float* dst, const float* src, const float* table, float* scratch)
@@ -72,19 +95,6 @@ void later_stage(float* out, const float* in, const float* table, int in_stride,
 }
 
 }  // namespace
-
-constexpr std::array<float, 224> R16X8_LEN_128_FORWARD_TWIDDLES_FLOAT32 = twiddles<224>(kForward, {{16, 8}});
-constexpr std::array<float, 224> R16X8_LEN_128_BACKWARD_TWIDDLES_FLOAT32 = twiddles<224>(kBackward, {{16, 8}});
-constexpr std::array<float, 224> RADIX16_LEN128_FORWARD_TWIDDLES_FLOAT32 = R16X8_LEN_128_FORWARD_TWIDDLES_FLOAT32;
-constexpr std::array<float, 480> RADIX16_LEN256_FORWARD_TWIDDLES_FLOAT32 = twiddles<480>(kForward, {{16, 16}});
-constexpr std::array<float, 480> RADIX16_LEN256_BACKWARD_TWIDDLES_FLOAT32 = twiddles<480>(kBackward, {{16, 16}});
-constexpr std::array<float, 1008> RADIX8_LEN512_FORWARD_TWIDDLES_FLOAT32 = twiddles<1008>(kForward, {{8, 8}, {64, 8}});
-constexpr std::array<float, 1008> RADIX8_LEN512_BACKWARD_TWIDDLES_FLOAT32 =
-    twiddles<1008>(kBackward, {{8, 8}, {64, 8}});
-constexpr std::array<float, 2016> RADIX8_LEN1024_FORWARD_TWIDDLES_FLOAT32 =
-    twiddles<2016>(kForward, {{16, 8}, {128, 8}});
-constexpr std::array<float, 2016> RADIX8_LEN1024_BACKWARD_TWIDDLES_FLOAT32 =
-    twiddles<2016>(kBackward, {{16, 8}, {128, 8}});
 
 void OpenfftC2cLen128Kernel1dForwardFloat32(float* dst, const float* src, const float* table, float* scratch)
 {

@@ -130,41 +130,6 @@ void OpenfftGenerateSuperTwiddlesFloat32(float* table, int32_t n)
     }
 }
 
-float* OpenfftGenerateTwiddlesFloat32(float* table, const uint32_t* factors, int32_t n)
-{
-    // Four words for each stage behind the stage count: radix, angle multiplier,
-    // stride, unused. The first stage has no twiddles.
-    const auto stage_count = static_cast<int32_t>(factors[0]);
-    for (int32_t stage = 2; stage <= stage_count; ++stage) {
-        const uint32_t* entry = factors + 4 * stage;
-        const auto radix = static_cast<int32_t>(entry[0]);
-        const auto multiplier = static_cast<int32_t>(entry[1]);
-        const auto stride = static_cast<int32_t>(entry[2]);
-        if (radix < 2 || stride < 1) {
-            continue;
-        }
-        for (int32_t k = 1; k < radix; ++k) {
-            for (int32_t j = 0; j < stride; ++j, table += 2) {
-                const float turns = static_cast<float>(multiplier) * static_cast<float>(k) * static_cast<float>(j);
-                const double angle = 6.2831855f * turns / static_cast<float>(n);
-                table[0] = static_cast<float>(std::cos(angle));
-                table[1] = static_cast<float>(std::sin(angle));
-            }
-        }
-    }
-    return table;
-}
-
-void OpenfftR2cSplit1dFloat32(float* out, const float* in, const float* super_twiddles, int32_t n)
-{
-    part_spectra(Target{out}, Source{in}, super_twiddles, n);
-}
-
-void OpenfftC2rSplit1dFloat32(float* out, const float* in, const float* super_twiddles, int32_t n)
-{
-    join_spectra(Target{out}, Source{in}, super_twiddles, n);
-}
-
 void AudioVqeVoiceFloatFftInitFloat32(uint32_t n, AudioVqeVoiceFloatFftCfg* cfg, void* buffer)
 {
     *cfg = {};
@@ -206,4 +171,41 @@ void CarAudioVqeVoiceFloatFftC2rFloat32Neon(float* out, const float* in, AudioVq
     const Between first = Stack::halves(stack.first, points), second = Stack::halves(stack.second, points);
     join_spectra(first, Source{in}, cfg->super_twiddles, points);
     transform<true>(Target{out}, first, second, first, points);
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+float* OpenfftGenerateTwiddlesFloat32(float* table, const uint32_t* factors, int32_t n)
+{
+    // Four words for each stage behind the stage count: radix, angle multiplier,
+    // stride, unused. The first stage has no twiddles.
+    const auto stage_count = static_cast<int32_t>(factors[0]);
+    for (int32_t stage = 2; stage <= stage_count; ++stage) {
+        const uint32_t* entry = factors + 4 * stage;
+        const auto radix = static_cast<int32_t>(entry[0]);
+        const auto multiplier = static_cast<int32_t>(entry[1]);
+        const auto stride = static_cast<int32_t>(entry[2]);
+        if (radix < 2 || stride < 1) {
+            continue;
+        }
+        for (int32_t k = 1; k < radix; ++k) {
+            for (int32_t j = 0; j < stride; ++j, table += 2) {
+                const float turns = static_cast<float>(multiplier) * static_cast<float>(k) * static_cast<float>(j);
+                const double angle = 6.2831855f * turns / static_cast<float>(n);
+                table[0] = static_cast<float>(std::cos(angle));
+                table[1] = static_cast<float>(std::sin(angle));
+            }
+        }
+    }
+    return table;
+}
+
+void OpenfftR2cSplit1dFloat32(float* out, const float* in, const float* super_twiddles, int32_t n)
+{
+    part_spectra(Target{out}, Source{in}, super_twiddles, n);
+}
+
+void OpenfftC2rSplit1dFloat32(float* out, const float* in, const float* super_twiddles, int32_t n)
+{
+    join_spectra(Target{out}, Source{in}, super_twiddles, n);
 }

@@ -1,5 +1,5 @@
 // Cosine and sine transforms of any power of two, in place, by way of the real
-// Fourier transform of the same length.
+// Fourier transform of the same length. For hosts: nothing in the library calls these.
 //
 // For the cosine transform the samples are folded: those with even numbers in
 // front, the odd ones behind them backwards. Its value k is then the real part

@@ -348,6 +348,36 @@ TALKWELL_ALIAS(CarCommonRdft, CommonRdft);
 
 // ---- Wrappers. Any other length than a power of two up to 2048 is left alone. ----
 
+int32_t AudioVqeVoiceCommonFFTFloatQ0(int16_t n, float* data, float* out, float* /* work */)
+{
+    if (is_length(n)) {
+        transform(n, 1, data);
+        unpack(n, data, out);
+    }
+    return 0;
+}
+TALKWELL_ALIAS(CarAudioVqeVoiceCommonFFTFloatQ0, AudioVqeVoiceCommonFFTFloatQ0);
+
+int32_t AudioVqeVoiceCommonIFFTFloat(const float* in, float* out, int32_t n, float* work)
+{
+    if (is_length(n)) {
+        for (int32_t k = 0; k < n; k += 2) {
+            work[k] = in[k];
+            work[k + 1] = -in[k + 1];
+        }
+        work[1] = in[n];
+        transform(n, -1, work);
+        const float scale = 1.0f / static_cast<float>(n / 2);
+        for (int32_t i = 0; i < n; i++) {
+            out[i] = work[i] * scale;
+        }
+    }
+    return 0;
+}
+TALKWELL_ALIAS(CarAudioVqeVoiceCommonIFFTFloat, AudioVqeVoiceCommonIFFTFloat);
+
+// ---- For hosts: nothing in the library calls these ----
+
 void CommonFFT(int16_t n, float* a)
 {
     if (is_length(n)) {
@@ -377,33 +407,5 @@ int32_t AudioVqeVoiceCommonFFTFloat(int16_t n, const float* in, float* out, int3
     return 0;
 }
 TALKWELL_ALIAS(CarAudioVqeVoiceCommonFFTFloat, AudioVqeVoiceCommonFFTFloat);
-
-int32_t AudioVqeVoiceCommonFFTFloatQ0(int16_t n, float* data, float* out, float* /* work */)
-{
-    if (is_length(n)) {
-        transform(n, 1, data);
-        unpack(n, data, out);
-    }
-    return 0;
-}
-TALKWELL_ALIAS(CarAudioVqeVoiceCommonFFTFloatQ0, AudioVqeVoiceCommonFFTFloatQ0);
-
-int32_t AudioVqeVoiceCommonIFFTFloat(const float* in, float* out, int32_t n, float* work)
-{
-    if (is_length(n)) {
-        for (int32_t k = 0; k < n; k += 2) {
-            work[k] = in[k];
-            work[k + 1] = -in[k + 1];
-        }
-        work[1] = in[n];
-        transform(n, -1, work);
-        const float scale = 1.0f / static_cast<float>(n / 2);
-        for (int32_t i = 0; i < n; i++) {
-            out[i] = work[i] * scale;
-        }
-    }
-    return 0;
-}
-TALKWELL_ALIAS(CarAudioVqeVoiceCommonIFFTFloat, AudioVqeVoiceCommonIFFTFloat);
 
 }  // extern "C"
