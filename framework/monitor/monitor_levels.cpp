@@ -15,15 +15,6 @@ constexpr int kStatusValue = 6;  // the one value that is no level
 constexpr int kSmartSvmByte = 7;
 constexpr int kSmartLvmByte = 9;
 
-void fill_record(VqeAlgoContext* context, VqeFrameStats* stats, uint8_t* record)
-{
-    if (g_vqm_callbacks.bigdata.getter != nullptr) {
-        g_vqm_callbacks.bigdata.getter(context, record, stats, sizeof(vqm_bigdata_record_t));
-    }
-    record[kSmartSvmByte] = static_cast<uint8_t>(g_bigdata_smartsvm_flag);
-    record[kSmartLvmByte] = static_cast<uint8_t>(g_bigdata_smartlvm_flag);
-}
-
 }  // namespace
 
 extern "C" {
@@ -63,10 +54,7 @@ void echodet_proc_rms(int32_t* values, int32_t first_field)
     const auto level = [values](int i) { return static_cast<int16_t>(values[i]); };
     const vqm_echodet_report_t report = {
         first_field, {level(2), level(3), level(4)}, 0, level(7), level(0), level(1), level(5), 0, values};
-    const auto callback = g_vqm_callbacks.echodet.report;
-    if (callback != nullptr) {
-        callback(g_vqm_callbacks.echodet.id, &report, sizeof(report));
-    }
+    diagnose_event_fx(g_vqm_callbacks.echodet.id, &report, sizeof(report));
 }
 
 void echodet_set_algo_echodet_func(vqm_echodet_getter_t getter, uint32_t)
@@ -90,7 +78,11 @@ int dfx_voice_get_bigdata(VqeAlgoContext* context, VqeFrameStats* stats, uint8_t
         LOG_BARE(kPhoneLogError, kTag, "dfx_voice_get_bigdata: args wrong");
         return -1;
     }
-    fill_record(context, stats, record);
+    if (g_vqm_callbacks.bigdata.getter != nullptr) {
+        g_vqm_callbacks.bigdata.getter(context, record, stats, sizeof(vqm_bigdata_record_t));
+    }
+    record[kSmartSvmByte] = static_cast<uint8_t>(g_bigdata_smartsvm_flag);
+    record[kSmartLvmByte] = static_cast<uint8_t>(g_bigdata_smartlvm_flag);
     return 0;
 }
 
@@ -99,7 +91,7 @@ void zelvo_voice_devicechange_updatebigdata(uint32_t device_type, VqeAlgoContext
     LOG_BARE(kPhoneLogError, kTag, "s_zelvo_voice_devicechange_updatebigdata handle");
     auto& bigdata = g_vqm_callbacks.bigdata;
     if (context != nullptr && stats != nullptr && bigdata.device_change != nullptr) {
-        fill_record(context, stats, bigdata.device_change_record);
+        dfx_voice_get_bigdata(context, stats, bigdata.device_change_record);
         bigdata.device_change(device_type, bigdata.device_change_record);
     }
 }
@@ -109,7 +101,7 @@ void zelvo_voice_hangup_updatebigdata(VqeAlgoContext* context, VqeFrameStats* st
     LOG_BARE(kPhoneLogInfo, kTag, "s_zelvo_voice_hangup_updatebigdata func handle");
     auto& bigdata = g_vqm_callbacks.bigdata;
     if (context != nullptr && stats != nullptr && bigdata.hangup != nullptr) {
-        fill_record(context, stats, bigdata.hangup_record);
+        dfx_voice_get_bigdata(context, stats, bigdata.hangup_record);
         bigdata.hangup(bigdata.hangup_record);
     }
 }
