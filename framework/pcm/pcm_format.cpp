@@ -35,18 +35,6 @@ struct Copy {
     static To convert(From sample) { return sample; }
 };
 
-struct From24To32 {
-    using From = int32_t;
-    using To = int32_t;
-    static To convert(From sample) { return static_cast<To>(static_cast<uint32_t>(sample) << 8); }
-};
-
-struct From32To24 {
-    using From = int32_t;
-    using To = int32_t;
-    static To convert(From sample) { return sample >> 8; }
-};
-
 // Bytes of a buffer; what no memory could hold stays too large for every buffer.
 size_t pcm_bytes(size_t samples, size_t channels, size_t width)
 {
@@ -209,12 +197,6 @@ int deinterleave_16bit(const byte_buffer_t* dst, size_t dst_channels, const byte
     return deinterleave<Copy<int16_t>>(__func__, dst, dst_channels, src, src_channels, frames);
 }
 
-int deinterleave_32bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src, size_t src_channels,
-                       size_t frames)
-{
-    return deinterleave<Copy<int32_t>>(__func__, dst, dst_channels, src, src_channels, frames);
-}
-
 int deinterleave_32bit_to_16bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
                                 size_t src_channels, size_t frames)
 {
@@ -225,6 +207,65 @@ int deinterleave_24bit_to_16bit(const byte_buffer_t* dst, size_t dst_channels, c
                                 size_t src_channels, size_t frames)
 {
     return deinterleave<Narrow<8>>(__func__, dst, dst_channels, src, src_channels, frames);
+}
+
+int interleave_16bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src, size_t src_channels,
+                     size_t frames)
+{
+    return interleave<Copy<int16_t>>(__func__, dst, dst_channels, src, src_channels, frames);
+}
+
+int interleave_16bit_to_32bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
+                              size_t src_channels, size_t frames)
+{
+    return interleave<Widen<16>>(__func__, dst, dst_channels, src, src_channels, frames);
+}
+
+int interleave_16bit_to_24bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
+                              size_t src_channels, size_t frames)
+{
+    return interleave<Widen<8>>(__func__, dst, dst_channels, src, src_channels, frames);
+}
+
+void pcm_16bit_add_db(int16_t* dst, const int16_t* src, size_t count, int16_t gain_db)
+{
+    if (dst == nullptr || src == nullptr) {
+        return;
+    }
+    // From 65536 on every sample but 0 is at its limit, and an infinite gain would turn silence into no number.
+    const double gain = std::min(std::pow(10.0, gain_db / 20.0), 65536.0);
+    for (size_t i = 0; i < count; ++i) {
+        const double limited = std::clamp(gain * src[i], -32768.0, 32767.0);
+        dst[i] = static_cast<int16_t>(static_cast<int32_t>(limited));
+    }
+}
+
+}  // extern "C"
+
+// ---- For hosts: nothing in the library calls these ----
+
+namespace {
+
+struct From24To32 {
+    using From = int32_t;
+    using To = int32_t;
+    static To convert(From sample) { return static_cast<To>(static_cast<uint32_t>(sample) << 8); }
+};
+
+struct From32To24 {
+    using From = int32_t;
+    using To = int32_t;
+    static To convert(From sample) { return sample >> 8; }
+};
+
+}  // namespace
+
+extern "C" {
+
+int deinterleave_32bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src, size_t src_channels,
+                       size_t frames)
+{
+    return deinterleave<Copy<int32_t>>(__func__, dst, dst_channels, src, src_channels, frames);
 }
 
 int deinterleave_24bit_to_32bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
@@ -239,28 +280,10 @@ int deinterleave_16bit_to_32bit(const byte_buffer_t* dst, size_t dst_channels, c
     return deinterleave<Widen<16>>(__func__, dst, dst_channels, src, src_channels, frames);
 }
 
-int interleave_16bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src, size_t src_channels,
-                     size_t frames)
-{
-    return interleave<Copy<int16_t>>(__func__, dst, dst_channels, src, src_channels, frames);
-}
-
 int interleave_32bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src, size_t src_channels,
                      size_t frames)
 {
     return interleave<Copy<int32_t>>(__func__, dst, dst_channels, src, src_channels, frames);
-}
-
-int interleave_16bit_to_32bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
-                              size_t src_channels, size_t frames)
-{
-    return interleave<Widen<16>>(__func__, dst, dst_channels, src, src_channels, frames);
-}
-
-int interleave_16bit_to_24bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
-                              size_t src_channels, size_t frames)
-{
-    return interleave<Widen<8>>(__func__, dst, dst_channels, src, src_channels, frames);
 }
 
 int interleave_32bit_to_24bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
@@ -284,19 +307,6 @@ void interlace_16bit(int16_t* dst, const int16_t* src, uint32_t frames, uint32_t
         for (size_t f = 0; f < frames; ++f) {
             dst[f * channels + c] = src[c * frames + f];
         }
-    }
-}
-
-void pcm_16bit_add_db(int16_t* dst, const int16_t* src, size_t count, int16_t gain_db)
-{
-    if (dst == nullptr || src == nullptr) {
-        return;
-    }
-    // From 65536 on every sample but 0 is at its limit, and an infinite gain would turn silence into no number.
-    const double gain = std::min(std::pow(10.0, gain_db / 20.0), 65536.0);
-    for (size_t i = 0; i < count; ++i) {
-        const double limited = std::clamp(gain * src[i], -32768.0, 32767.0);
-        dst[i] = static_cast<int16_t>(static_cast<int32_t>(limited));
     }
 }
 

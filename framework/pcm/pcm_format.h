@@ -26,35 +26,38 @@ TALKWELL_API void transform_16bit_to_xbit(const byte_buffer_t* dst, const byte_b
 // Interleaved to planar: extra destination channels become silence, extra source channels are dropped. 0 or -22.
 TALKWELL_API int deinterleave_16bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
                                     size_t src_channels, size_t frames);
-TALKWELL_API int deinterleave_32bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
-                                    size_t src_channels, size_t frames);
 TALKWELL_API int deinterleave_32bit_to_16bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
                                              size_t src_channels, size_t frames);
 TALKWELL_API int deinterleave_24bit_to_16bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
-                                             size_t src_channels, size_t frames);
-TALKWELL_API int deinterleave_24bit_to_32bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
-                                             size_t src_channels, size_t frames);
-TALKWELL_API int deinterleave_16bit_to_32bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
                                              size_t src_channels, size_t frames);
 
 // Planar to interleaved: extra destination channels repeat the last source channel. 0 or -22.
 TALKWELL_API int interleave_16bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
                                   size_t src_channels, size_t frames);
-TALKWELL_API int interleave_32bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
-                                  size_t src_channels, size_t frames);
 TALKWELL_API int interleave_16bit_to_32bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
                                            size_t src_channels, size_t frames);
 TALKWELL_API int interleave_16bit_to_24bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
                                            size_t src_channels, size_t frames);
+
+// `dst` may be `src`. Results are truncated toward zero, then limited.
+TALKWELL_API void pcm_16bit_add_db(int16_t* dst, const int16_t* src, size_t count, int16_t gain_db);
+
+// ---- For hosts: nothing in the library calls these ----
+
+TALKWELL_API int deinterleave_32bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
+                                    size_t src_channels, size_t frames);
+TALKWELL_API int deinterleave_24bit_to_32bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
+                                             size_t src_channels, size_t frames);
+TALKWELL_API int deinterleave_16bit_to_32bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
+                                             size_t src_channels, size_t frames);
+TALKWELL_API int interleave_32bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
+                                  size_t src_channels, size_t frames);
 TALKWELL_API int interleave_32bit_to_24bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
                                            size_t src_channels, size_t frames);
 TALKWELL_API int interleave_32bit_to_16bit(const byte_buffer_t* dst, size_t dst_channels, const byte_buffer_t* src,
                                            size_t src_channels, size_t frames);
 
-// Planar to interleaved copy.
+// What interleave_16bit does, for plain arrays.
 TALKWELL_API void interlace_16bit(int16_t* dst, const int16_t* src, uint32_t frames, uint32_t channels);
-
-// `dst` may be `src`. Results are truncated toward zero, then limited.
-TALKWELL_API void pcm_16bit_add_db(int16_t* dst, const int16_t* src, size_t count, int16_t gain_db);
 
 }  // extern "C"
