@@ -237,6 +237,8 @@ void DSPHandsetOnRunDone(void*, int)
     });
 }
 
+// ---- For an NPU client with callbacks: nothing in the library calls these ----
+
 void DSPHandsetOnLoadDone(void*, int task_id)
 {
     {

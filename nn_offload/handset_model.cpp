@@ -207,14 +207,16 @@ int32_t DSPHandsetUnLoadModelAsync()
     return close_nn_model(g_dspNexaImpl, result);
 }
 
+void CsNNHandsetTensorInfoDeInit()
+{
+    release_nn_buffers(g_dspNexaImpl);
+}
+
+// ---- For hosts: nothing in the library calls this ----
+
 void CsNNHandsetTensorInfoInit()
 {
     if (g_dspNexaImpl.inputs.sizes != nullptr && g_dspNexaImpl.outputs.sizes != nullptr) {
         create_nn_buffers(g_dspNexaImpl);
     }
-}
-
-void CsNNHandsetTensorInfoDeInit()
-{
-    release_nn_buffers(g_dspNexaImpl);
 }

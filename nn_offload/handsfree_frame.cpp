@@ -134,6 +134,8 @@ void DSPOnRunDone(void*, int)
     write_to_dsp(&g_output_block, sizeof g_output_block);
 }
 
+// ---- For an NPU client with callbacks: nothing in the library calls these ----
+
 void DSPOnLoadDone(void*, int task_id)
 {
     {
