@@ -104,9 +104,9 @@ TALKWELL_API int vsnprintf_truncated_s(char* destination, size_t capacity, const
 TALKWELL_API int swprintf_s(wchar_t* destination, size_t capacity, const wchar_t* format, ...);
 TALKWELL_API int vswprintf_s(wchar_t* destination, size_t capacity, const wchar_t* format, va_list arguments);
 
-// --- Scanning. The answer is the number of fields assigned, or -1. Every %c, %s
-// and %[ takes two arguments: the pointer, and the room behind it as an unsigned
-// 32-bit number of characters.
+// --- Scanning, for hosts: nothing in the library calls these. The answer is the number
+// of fields assigned, or -1. Every %c, %s and %[ takes two arguments: the pointer, and
+// the room behind it as an unsigned 32-bit number of characters.
 
 TALKWELL_API int sscanf_s(const char* input, const char* format, ...);
 TALKWELL_API int vsscanf_s(const char* input, const char* format, va_list arguments);
