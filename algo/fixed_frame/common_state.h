@@ -143,7 +143,7 @@ struct AudioCommonBweWords {
     int32_t highFreqClass;   // AVE -> BWE: near-end noise, 0 ... 23
     int32_t aWeightClass;    // AVE -> BWE: the same on the A-weighted scale
     int32_t tiltQ20;         // AVE -> BWE: copy from subbandRms
-    int32_t periodicityQ15;  // downlink ANR at 8 kHz, for both speakers -> BWE
+    int32_t periodicityQ15;  // downlink ANR at 8 kHz, for both speakers; no module reads it
     int16_t extended;        // BWE -> statistics: 1 when it made an upper band
 };
 
@@ -278,7 +278,7 @@ struct AudioCommonState {
     // ==== Downlink ====
     AudioCommonMicSlot dn;  // pre -> ANR, chain
     int16_t dnDecimState[32];
-    AudioCommonPitchState dnPitch;  // pre -> ANR, AGC, EQ, AVE, BWE
+    AudioCommonPitchState dnPitch;  // pre -> ANR, AGC, EQ, AVE
     AudioCommonToneState tone;      // pre -> EQ, ANR (`count` is its activity counter)
     uint32_t guard5;
     int16_t dnVad;          // ANR -> comfort noise, limiters: 1 in a frame of noise alone

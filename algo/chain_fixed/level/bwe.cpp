@@ -11,12 +11,14 @@
 #include "algo/fixed_frame/table_tools.h"
 
 using namespace fix;
-using namespace fixed_bwe;
 
 namespace {
 
+constexpr int kNarrowFrame = 80;
 constexpr int kWideFrame = 2 * kNarrowFrame;
 constexpr int32_t kWideRateHz = 16000;
+constexpr int kFft = 512;
+constexpr int kBins = kFft / 2 + 1;
 constexpr int kMirrorBin = 128;  // 4 kHz
 constexpr int kFirstEdgeBin = 122;
 constexpr int32_t kGainUnit = 128;  // of slopes and offsets, in the gains' formats
@@ -47,7 +49,6 @@ constexpr int32_t kDefaultMinTiltQ20 = 10;
 struct Scratch {
     int32_t block[kFft + 2];  // samples, then their spectrum, then samples again
     int32_t work[kFft + 2];
-    AnalysisScratch analysis;
 };
 static_assert(sizeof(Scratch) + 8 <= kAudioBweScratchBytes);
 
@@ -184,17 +185,11 @@ int16_t Zelvo_BWE_CheckMem(const AudioBweState* state)
     return state->guards[0] == kGuardWord && state->guards[1] == kGuardWord ? kAudioBweOk : kAudioBweGuardBroken;
 }
 
-int16_t Zelvo_BWE_CheckParams(const AudioBweState* state)
-{
-    return bwe_check_params(state->params);
-}
-
 int16_t AudioBweInit(AudioBweState* state)
 {
     if (state == nullptr) {
         return kAudioBweNoState;
     }
-    std::ranges::fill(state->analysisHistory, 0);
     const uint8_t kept_db = state->params.minPresenceBoostDb;
     state->params = kDefaults;
     state->params.minPresenceBoostDb = kept_db;
@@ -248,7 +243,6 @@ int16_t AudioBweApply(AudioBweState* state, AudioCommonState* common, const int3
     double_rate(block, common->eqBweWords, s.block);
     const int32_t exponent = AudioCommonFftPro(s.block, s.block, kFft, s.work);
     if (words.extended == 1) {
-        analyse(*state, frame, s.block, exponent, words.periodicityQ15, common->dnPitch.smoothLag, s.analysis, s.work);
         shape_image(*state, s.block);
     } else {
         remove_image(s.block);

@@ -65,8 +65,9 @@ extern "C" {
 TALKWELL_API int16_t AudioBweInit(AudioBweState* state);
 TALKWELL_API int16_t AudioBweSetParams(AudioBweState* state, const AudioBweParams* params);
 TALKWELL_API int16_t AudioBweGetParams(const AudioBweState* state, AudioBweParams* params);
-//   frame, block  the equaliser's 80 samples, and its block before the overlap-add
-//   out           160 samples; may be `frame`
+//   frame  the equaliser's 80 samples; must be there, but isn't read
+//   block  the equaliser's block before the overlap-add
+//   out    160 samples; may be `frame`
 TALKWELL_API int16_t AudioBweApply(AudioBweState* state, AudioCommonState* common, const int32_t* frame,
                                    const int32_t* block, int32_t* out, int32_t enable, void* scratch);
 

@@ -1,32 +1,13 @@
-// The bandwidth extension's memory, tables and hooks.
+// The bandwidth extension's memory and tables.
 #pragma once
 
 #include <array>
 
 #include "algo/chain_fixed/level/bwe.h"
 
-namespace fixed_bwe {
-
-constexpr int kNarrowFrame = 80;
-constexpr int kFft = 512;
-constexpr int kBins = kFft / 2 + 1;
-constexpr int kAnalysisHistory = 144;
-constexpr int kLpcOrder = 10;
-
-// What the hooks are given to work on.
-struct AnalysisScratch {
-    int16_t window[kAnalysisHistory + kNarrowFrame];
-    int32_t autocorrelation[kLpcOrder + 1];
-    int32_t lpc[kLpcOrder + 1];
-    int32_t amplitudes[kBins];
-};
-
-}  // namespace fixed_bwe
-
 struct AudioBweState {
     int32_t olderOverlap[192];
     int32_t newerOverlap[352];
-    int16_t analysisHistory[fixed_bwe::kAnalysisHistory];
     int16_t initialised;
     uint32_t guards[2];
     AudioBweParams params;
@@ -36,28 +17,25 @@ struct AudioBweState {
 };
 static_assert(sizeof(AudioBweState) <= kAudioBweStateBytes);
 
-namespace fixed_bwe {
-
-// Hands an extended frame to the hooks. `work` holds a spectrum.
-void analyse(AudioBweState& state, const int32_t* frame, const int32_t* spectrum, int32_t exponent,
-             int32_t periodicity_q15, int16_t pitch_lag, AnalysisScratch& scratch, int32_t* work);
-
-}  // namespace fixed_bwe
-
 extern "C" {
 
 // Q15: the two curves over the image, and the plain path's edge from bin 122 on.
 extern TALKWELL_API const std::array<int16_t, 50> Zelvo_BWE_coef;
 extern TALKWELL_API const std::array<int16_t, 47> Zelvo_BWE_coef2;
 extern TALKWELL_API const std::array<int16_t, 9> Zelvo_BWE_upSample;
-// For the hooks: a rising line, and half a sine.
+
+TALKWELL_API int16_t Zelvo_BWE_CheckMem(const AudioBweState* state);
+
+// ---- For hosts: nothing in the library calls these ----
+
+// What SetParams would refuse of the record that the state holds.
+TALKWELL_API int16_t Zelvo_BWE_CheckParams(const AudioBweState* state);
+
+// A rising line, and half a sine.
 extern TALKWELL_API const std::array<int16_t, 48> Zelvo_BWE_unvoiced;
 extern TALKWELL_API const std::array<int16_t, 80> Zelvo_BWE_win_80;
 
-TALKWELL_API int16_t Zelvo_BWE_CheckMem(const AudioBweState* state);
-TALKWELL_API int16_t Zelvo_BWE_CheckParams(const AudioBweState* state);
-
-// The places for an analysis that would shape the image by the kind of sound. All are empty and answer 0.
+// The steps of an analysis that would shape the image by the kind of sound. All are empty and answer 0.
 TALKWELL_API void Zelvo_BWE_Autocorr(int32_t n, const int16_t* samples, int32_t order, int32_t* autocorrelation,
                                      int32_t* work);
 TALKWELL_API void Zelvo_BWE_Levinson(const int32_t* autocorrelation, int32_t* lpc);

@@ -156,4 +156,28 @@ TEST(BandwidthExtension, Refusals)
     EXPECT_EQ(AudioBweApply(&state, frames.common(), block, block, block, 1, frames.scratch()), kAudioBweGuardBroken);
 }
 
+TEST(BandwidthExtension, AnalysisStepsAnswer0AndTouchNothing)
+{
+    AudioBweState state{};
+    const auto untouched_state = level_test::bytes_of(state);
+    std::array<int16_t, 90> samples;
+    samples.fill(1000);
+    std::array<int32_t, 514> words;
+    words.fill(7);
+    const auto untouched_words = words;
+
+    Zelvo_BWE_Autocorr(80, samples.data(), 10, words.data(), words.data());
+    Zelvo_BWE_Levinson(words.data(), words.data());
+    Zelvo_BWE_cal_ener_lb(words.data(), words.data());
+    Zelvo_BWE_cal_avrg_vari(words.data(), words.data());
+    Zelvo_BWE_modify_mdctWB(&state, words.data(), words.data(), words.data(), 7, 7, 7);
+    EXPECT_EQ(Zelvo_BWE_cal_zeroCross(samples.data()), 0);
+    EXPECT_EQ(Zelvo_BWE_cal_tilt(samples.data()), 0);
+    EXPECT_EQ(Zelvo_BWE_mode_determin(7, 7, 7, 7), 0);
+    EXPECT_EQ(Zelvo_BWE_mode_modify(&state, words.data(), 7, 7, 7, 7), 0);
+    EXPECT_EQ(Zelvo_BWE_prevent_classify_fast(&state, words.data(), 7, 7, 7, 7), 0);
+    EXPECT_EQ(words, untouched_words);
+    EXPECT_EQ(level_test::bytes_of(state), untouched_state);
+}
+
 }  // namespace
