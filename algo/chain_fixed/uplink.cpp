@@ -248,7 +248,6 @@ int32_t run_agc(const UplinkFrame& frame)
     }
     if (common.rateIndex == kRateIndex32k) {
         common.nrPower = fix::sub32(common.nrPower, kWideSpectrumNoiseDbQ15);
-        common.nrPower2 = fix::sub32(common.nrPower2, kWideSpectrumNoiseDbQ15);
     }
     const int32_t code =
         AudioAgcApply(state.up.agc, &common, frame.work, common.fmpWords.outExp, frame.work, kAudioAgcAdaptive,
