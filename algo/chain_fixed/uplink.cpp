@@ -199,7 +199,7 @@ uint32_t classify_noise(const UplinkFrame& frame)
 void forget_last_frames_results(AudioCommonState& common)
 {
     common.tmnrOut = {};
-    common.aveRatio = common.aecState = common.aecDt = common.tmnrRan = 0;
+    common.aecState = common.aecDt = common.tmnrRan = 0;
     common.aecBsdWord = 1;
     common.nrPower = common.nrPower2 = kUnmeasuredNoiseDbQ15;
     common.fmpWords = {0, kUnmeasuredNoiseDbQ15, kUnmeasuredSpeechToFloor};

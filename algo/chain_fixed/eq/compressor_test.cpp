@@ -76,7 +76,7 @@ TEST(FixedCompressor, LearnsTheNoiseOnlyWithoutVoiceAndUpToItsCeiling)
     const struct {
         bool voiced;
         int8_t ceilingDb;
-        double gainDbQ19;
+        double gainDb;
     } cases[] = {{false, 0, -12}, {true, 0, 0}, {false, -55, 0}};
     for (const auto& [voiced, ceiling_db, gain_db] : cases) {
         Compressor compressor({12, 100, ceiling_db});
