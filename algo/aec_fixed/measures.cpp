@@ -6,11 +6,6 @@
 
 using namespace aec_fixed;
 
-constinit const std::array<int32_t, 128> G_AUDIO_AEC_GASINVQ30TAB = fixed_frame::rounded_table<int32_t, 128>(
-    [](int k) { return static_cast<double>((int64_t{1} << 39) / (257 + 2 * k)); });
-constinit const std::array<int32_t, 32> G_AUDIO_AEC_POW2_TAB =
-    fixed_frame::rounded_table<int32_t, 32>([](int k) { return constmath::exp2((k + 0.5) / 32) * (1 << 30); });
-
 namespace {
 
 constexpr int32_t kTwoReferencesKeepQ31 = q31(0.9);
@@ -81,14 +76,6 @@ int16_t AecNumMean2Db(const int32_t* values, int32_t exponent, int32_t first, in
         sum += octaves < kLowestOctave ? kMin16 : sat16(octaves * 2 * kOctaveQ8 + fraction_db_q8);
     }
     return rounded_mean(sum, last - first + 1);
-}
-
-AecFourLevels AecSmooth16X4AlphaQ31(int32_t alpha_q31, AecFourLevels old, AecFourLevels fresh)
-{
-    for (int lane = 0; lane < 4; ++lane) {
-        old[lane] = smoothed(old[lane], fresh[lane], alpha_q31);
-    }
-    return old;
 }
 
 void AecSmooth2(const int64_t* fresh, int64_t* average, int32_t alpha_q31, int32_t count)
@@ -190,3 +177,18 @@ int aec_fixed::rectify(int32_t* spectrum, int32_t fft_len, bool keep_scale)
     AecRealfft(spectrum, fft_len, keep_scale ? neg16(exponent) : int16_t{0}, nullptr);
     return keep_scale ? 0 : exponent;
 }
+
+// ---- For hosts: nothing in the library calls these ----
+
+AecFourLevels AecSmooth16X4AlphaQ31(int32_t alpha_q31, AecFourLevels old, AecFourLevels fresh)
+{
+    for (int lane = 0; lane < 4; ++lane) {
+        old[lane] = smoothed(old[lane], fresh[lane], alpha_q31);
+    }
+    return old;
+}
+
+constinit const std::array<int32_t, 128> G_AUDIO_AEC_GASINVQ30TAB = fixed_frame::rounded_table<int32_t, 128>(
+    [](int k) { return static_cast<double>((int64_t{1} << 39) / (257 + 2 * k)); });
+constinit const std::array<int32_t, 32> G_AUDIO_AEC_POW2_TAB =
+    fixed_frame::rounded_table<int32_t, 32>([](int k) { return constmath::exp2((k + 0.5) / 32) * (1 << 30); });

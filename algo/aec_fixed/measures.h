@@ -9,8 +9,6 @@
 
 struct AudioAecState;
 
-using AecFourLevels = int16_t __attribute__((vector_size(8)));
-
 extern "C" {
 
 // ---- Levels, dB in Q8. `exponent` is the number of fraction bits of the values. ----
@@ -25,7 +23,6 @@ TALKWELL_API int16_t AecNumMean2Db(const int32_t* values, int32_t exponent, int3
 
 // ---- Averages over time. `alpha_q31` is the weight of the old value; powers are not negative. ----
 
-TALKWELL_API AecFourLevels AecSmooth16X4AlphaQ31(int32_t alpha_q31, AecFourLevels old, AecFourLevels fresh);
 TALKWELL_API void AecSmooth2(const int64_t* fresh, int64_t* average, int32_t alpha_q31, int32_t count);
 // Each leaves the frame's own power in `power`.
 TALKWELL_API void AecAutoCorrelation(const int32_t* spectrum, int64_t* power, int64_t* average, int32_t alpha_q31,
@@ -59,10 +56,6 @@ TALKWELL_API void AecRealifft(int32_t* buffer, int32_t n, int16_t exponent, void
 // Chooses the exponent and returns it.
 TALKWELL_API int16_t AecRealifftOpt(int32_t* buffer, int32_t n, void* work);
 
-// The same values as G_AUDIO_COMMON_TAB_INVQ30 and G_AUDIO_COMMON_POW2_TAB, which the stages use.
-extern TALKWELL_API const std::array<int32_t, 128> G_AUDIO_AEC_GASINVQ30TAB;
-extern TALKWELL_API const std::array<int32_t, 32> G_AUDIO_AEC_POW2_TAB;
-
 }  // extern "C"
 
 namespace aec_fixed {
@@ -73,3 +66,18 @@ namespace aec_fixed {
 int rectify(int32_t* spectrum, int32_t fft_len, bool keep_scale);
 
 }  // namespace aec_fixed
+
+// ---- For hosts: nothing in the library calls these ----
+
+using AecFourLevels = int16_t __attribute__((vector_size(8)));
+
+extern "C" {
+
+// One of the averages over time, for four levels at once.
+TALKWELL_API AecFourLevels AecSmooth16X4AlphaQ31(int32_t alpha_q31, AecFourLevels old, AecFourLevels fresh);
+
+// The same values as G_AUDIO_COMMON_TAB_INVQ30 and G_AUDIO_COMMON_POW2_TAB, which the stages use.
+extern TALKWELL_API const std::array<int32_t, 128> G_AUDIO_AEC_GASINVQ30TAB;
+extern TALKWELL_API const std::array<int32_t, 32> G_AUDIO_AEC_POW2_TAB;
+
+}  // extern "C"

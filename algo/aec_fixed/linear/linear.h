@@ -59,8 +59,6 @@ TALKWELL_API int32_t AecAddWin(AudioAecState* state, void* work);
 TALKWELL_API int32_t AecTimeDomainProperties(AudioAecState* state, int16_t slot);
 // Sets peakSlot.
 TALKWELL_API void AecFilterDelayEstimate(AudioAecState* state);
-// Bytes of one ring slot and of one partition.
-TALKWELL_API void AecGetSubLen(const AudioAecState* state, int16_t* slot_bytes, int16_t* partition_bytes);
 
 // ---- The filters ----
 
@@ -89,3 +87,12 @@ int32_t* ring_spectrum(const AudioAecState& state, const AecFilterChannel& chann
 std::array<const int32_t*, kAecRingSlots> spectra_by_age(const AudioAecState& state, const AecFilterChannel& channel);
 
 }  // namespace aec_fixed
+
+// ---- For hosts: nothing in the library calls these ----
+
+extern "C" {
+
+// Bytes of one ring slot and of one partition.
+TALKWELL_API void AecGetSubLen(const AudioAecState* state, int16_t* slot_bytes, int16_t* partition_bytes);
+
+}  // extern "C"

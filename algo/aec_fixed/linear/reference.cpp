@@ -75,12 +75,6 @@ std::array<const int32_t*, kAecRingSlots> aec_fixed::spectra_by_age(const AudioA
     return spectra;
 }
 
-void AecGetSubLen(const AudioAecState* state, int16_t* slot_bytes, int16_t* partition_bytes)
-{
-    *slot_bytes = static_cast<int16_t>((state->fftLen + 2) * sizeof(int32_t));
-    *partition_bytes = static_cast<int16_t>(state->fftLen * sizeof(int32_t));
-}
-
 int16_t AecRefreshBuff(AudioAecState* state, const AudioCommonState*, const int16_t* first, const int16_t* second)
 {
     AecLinear& linear = state->linear;
@@ -127,4 +121,12 @@ void AecFilterDelayEstimate(AudioAecState* state)
         }
     }
     linear.peakSlot = static_cast<int16_t>((channel.ringSlot + strongest) % kAecRingSlots);
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void AecGetSubLen(const AudioAecState* state, int16_t* slot_bytes, int16_t* partition_bytes)
+{
+    *slot_bytes = static_cast<int16_t>((state->fftLen + 2) * sizeof(int32_t));
+    *partition_bytes = static_cast<int16_t>(state->fftLen * sizeof(int32_t));
 }

@@ -141,11 +141,6 @@ int16_t mean_gain(const int16_t* gain_q15, int count)
 
 }  // namespace
 
-void AecHnlmGainUpValue(const AudioAecState* state)
-{
-    fill_multipliers(*state, state->frame.input);
-}
-
 void AecHnlmGain(AudioAecState* state)
 {
     const int bins = state->binCount;
@@ -289,4 +284,11 @@ void AecPostMultGain(AudioAecState* state, int16_t* gain_q15, int32_t* spectrum)
     if (quiet && only_echo) {
         std::fill_n(spectrum, 2 * bins, 0);
     }
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void AecHnlmGainUpValue(const AudioAecState* state)
+{
+    fill_multipliers(*state, state->frame.input);
 }

@@ -84,8 +84,6 @@ extern TALKWELL_API const int32_t G_AUDIO_AEC_CEP_FIX[16];
 // ---- Decisions ----
 
 TALKWELL_API void AecHnlmGain(AudioAecState* state);
-// Writes each bin's multiplier, Q15, to the frame's `input`: at least 184 of them.
-TALKWELL_API void AecHnlmGainUpValue(const AudioAecState* state);
 // 1 while the filters can't be trusted yet.
 TALKWELL_API int16_t AecPostGetEcho(AudioAecState* state);
 // Where the gains below have closed, closes those above.
@@ -116,3 +114,12 @@ inline void apply_gains(const int16_t* gain_q15, const int32_t* in, int32_t* out
 }
 
 }  // namespace aec_fixed
+
+// ---- For hosts: nothing in the library calls these ----
+
+extern "C" {
+
+// Writes AecHnlmGain's multiplier for each bin, Q15, to the frame's `input`: at least 184 of them.
+TALKWELL_API void AecHnlmGainUpValue(const AudioAecState* state);
+
+}  // extern "C"

@@ -1,5 +1,6 @@
 // A second opinion on the room. In a dry one the microphone follows the far end closely
 // and steadily all through a word; in a ringing one the coherence wanders.
+// For hosts: nothing in the library calls these.
 #include "algo/aec_fixed/state.h"
 
 using namespace aec_fixed;

@@ -18,7 +18,6 @@
 struct AudioAecState;
 
 constexpr int kAecToneBins = 128;
-constexpr int kAecRoomRing = 100;
 
 // How much of the residual echo is left a frame later, Q31.
 constexpr int32_t kAecDryRoomQ31 = fix::q31(0.6);
@@ -199,33 +198,10 @@ struct AecReverb {
     int16_t tailLongCount;  // evidence for long and for short tails
     int16_t tailShortCount;
     AecTailState tailState;
-    AecSceneWord sceneWord;  // AecSrAutoS's opinion
+    AecSceneWord sceneWord;  // AecSrAutoS's opinion; kAecRoomUnknown without that
     int16_t sceneHold;       // for which the room still counts as dry
     int16_t reverbHold;      // or as ringing
     int32_t residualFactor;  // one of kAec...RoomQ31
-};
-
-// A run is a stretch of echo alone at the far end's usual level.
-struct AecRoomClassifier {
-    int16_t sceneCohRing[kAecRoomRing];  // cohFarMicMax in runs, the newest at sceneRingPos
-    int16_t sceneRingPos;
-    int16_t sceneRunLen;
-    int16_t scenePrevRunLen;
-    int16_t sceneCohMaxRun;
-    int16_t sceneCohMinRun;
-    int16_t sceneCohRange;
-    int16_t scenePrevRange;
-    int16_t sceneVaryCount;  // runs in which the coherence varied
-    int16_t sceneVaryLatch;  // flag: one other run has been forgiven
-    int16_t sceneCohOk;      // flag: the coherence has reached its envelope
-    int16_t sceneCohHold;    // frames after a jump in which less is asked for that
-};
-
-// Of a run's coherences, Q15.
-struct AecRunStatistics {
-    int16_t mean;
-    int16_t deviation;
-    int16_t range;
 };
 
 struct AecOutputJudge {
@@ -265,9 +241,6 @@ TALKWELL_API int16_t AecSearchPicth(const AudioAecState* state, void* work, cons
 
 // ---- Statistics ----
 
-// Leaves three arrays of coherences at the start of `work`: error and echo, error and
-// microphone, far end and microphone.
-TALKWELL_API void AecCoefficient2(AudioAecState* state, void* work, const int32_t* echo);
 TALKWELL_API void AecCoefFarVad(AudioAecState* state);       // farActive
 TALKWELL_API void AecCoefUpDataDbsm(AudioAecState* state);   // nearSpeechDb
 TALKWELL_API void AecCoefUpdataXbMin(AudioAecState* state);  // farFloorDb
@@ -309,8 +282,49 @@ TALKWELL_API void AecReverbStTailPro(AudioAecState* state, int16_t near_db, int1
 TALKWELL_API void AecReverbUp(AudioAecState* state);  // tailState, from a tail that has ended
 TALKWELL_API void AecInitSrb(AudioAecState* state);   // the holds and residualFactor
 
-// ---- The room by the steadiness of the coherence: sceneWord. AecProcess doesn't ask for it. ----
+}  // extern "C"
 
+namespace aec_fixed {
+
+// All of AecStatistics, but coherences only where a stage of this frame reads them.
+void measure_for_this_frame(AudioAecState& state, void* work, const int32_t* echo);
+
+}  // namespace aec_fixed
+
+// ---- For hosts: nothing in the library calls these ----
+
+constexpr int kAecRoomRing = 100;
+
+// A run is a stretch of echo alone at the far end's usual level.
+struct AecRoomClassifier {
+    int16_t sceneCohRing[kAecRoomRing];  // cohFarMicMax in runs, the newest at sceneRingPos
+    int16_t sceneRingPos;
+    int16_t sceneRunLen;
+    int16_t scenePrevRunLen;
+    int16_t sceneCohMaxRun;
+    int16_t sceneCohMinRun;
+    int16_t sceneCohRange;
+    int16_t scenePrevRange;
+    int16_t sceneVaryCount;  // runs in which the coherence varied
+    int16_t sceneVaryLatch;  // flag: one other run has been forgiven
+    int16_t sceneCohOk;      // flag: the coherence has reached its envelope
+    int16_t sceneCohHold;    // frames after a jump in which less is asked for that
+};
+
+// Of a run's coherences, Q15.
+struct AecRunStatistics {
+    int16_t mean;
+    int16_t deviation;
+    int16_t range;
+};
+
+extern "C" {
+
+// measure_for_this_frame with all coherences. Leaves three arrays of them at the start of `work`: error and echo,
+// error and microphone, far end and microphone.
+TALKWELL_API void AecCoefficient2(AudioAecState* state, void* work, const int32_t* echo);
+
+// The room by the steadiness of the coherence: sceneWord. The others are its steps.
 TALKWELL_API void AecSrAutoS(AudioAecState* state, int16_t echo_alone);
 TALKWELL_API void AecUpdateReach(AudioAecState* state);  // sceneCohOk
 TALKWELL_API AecRunStatistics AecUpdateFar(const AudioAecState* state, int32_t frames);
@@ -321,10 +335,3 @@ TALKWELL_API bool AecAutoDdd(const AudioAecState* state);
 TALKWELL_API void AecUpdateSdd(AudioAecState* state, bool steady, bool for_long);
 
 }  // extern "C"
-
-namespace aec_fixed {
-
-// AecCoefficient2 without the coherences that no stage of this frame reads.
-void measure_for_this_frame(AudioAecState& state, void* work, const int32_t* echo);
-
-}  // namespace aec_fixed

@@ -276,12 +276,14 @@ void AecCoefUpCnt(AudioAecState* state)
     s.cohErrMicFloor = std::min<int32_t>(s.cohErrMicFloor, kMax16);
 }
 
-void AecCoefficient2(AudioAecState* state, void* work, const int32_t* echo)
-{
-    measure(*state, *static_cast<Work*>(work), echo, Coherences::kAll);
-}
-
 void aec_fixed::measure_for_this_frame(AudioAecState& state, void* work, const int32_t* echo)
 {
     measure(state, *static_cast<Work*>(work), echo, Coherences::kThoseThatAreRead);
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void AecCoefficient2(AudioAecState* state, void* work, const int32_t* echo)
+{
+    measure(*state, *static_cast<Work*>(work), echo, Coherences::kAll);
 }
