@@ -42,13 +42,6 @@ void AudioCommonWindowPre(const int16_t* in, const int16_t* window_q15, int32_t 
     std::fill_n(out + n, total - n, 0);
 }
 
-void AudioCommonWindowPost(const int16_t* in, const int16_t* window_q15, int32_t n, int16_t* out)
-{
-    for (int32_t i = 0; i < n; ++i) {
-        out[i] = mul_round_q15(in[i], window_q15[i]);
-    }
-}
-
 void AudioCommonRecoveryFromAddWin32(const int32_t* in, int32_t* out, const int16_t* reciprocal_q7, int32_t n)
 {
     for (int32_t i = 0; i < n; ++i) {
@@ -142,11 +135,6 @@ int32_t AudioCommonSpeechEner(const int16_t* samples, int32_t n)
     return sat32(sum);
 }
 
-int32_t AudioCommonSmooth32X32AlphaQ31(int32_t a, int32_t b, int32_t alpha_q31)
-{
-    return blend_q31(a, b, alpha_q31);
-}
-
 void AudioCommonVecSmoothByFrm(int32_t* state, const int32_t* fresh, const int16_t* keep_q15, int32_t n)
 {
     for (int32_t i = 0; i < n; ++i) {
@@ -159,6 +147,20 @@ void AudioCommonSmoothByFrmInt16(int16_t* out, const int16_t* old, const int16_t
     for (int32_t i = 0; i < n; ++i) {
         out[i] = add16(fresh[i], mul_round_q15(sub16(old[i], fresh[i]), keep_q15));
     }
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void AudioCommonWindowPost(const int16_t* in, const int16_t* window_q15, int32_t n, int16_t* out)
+{
+    for (int32_t i = 0; i < n; ++i) {
+        out[i] = mul_round_q15(in[i], window_q15[i]);
+    }
+}
+
+int32_t AudioCommonSmooth32X32AlphaQ31(int32_t a, int32_t b, int32_t alpha_q31)
+{
+    return blend_q31(a, b, alpha_q31);
 }
 
 }  // extern "C"

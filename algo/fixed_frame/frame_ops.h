@@ -28,7 +28,6 @@ TALKWELL_API void AudioCommonFrame(const int16_t* in, int16_t* history, int32_t 
 // n windowed samples in Q16, then zeros up to `total`.
 TALKWELL_API void AudioCommonWindowPre(const int16_t* in, const int16_t* window_q15, int32_t n, int32_t total,
                                        int32_t* out);
-TALKWELL_API void AudioCommonWindowPost(const int16_t* in, const int16_t* window_q15, int32_t n, int16_t* out);
 // Undoes the windows; inputs beyond 2^23 count as that.
 TALKWELL_API void AudioCommonRecoveryFromAddWin32(const int32_t* in, int32_t* out, const int16_t* reciprocal_q7,
                                                   int32_t n);
@@ -50,16 +49,21 @@ TALKWELL_API void AudioCommonFadeFrm(int16_t* to, const int16_t* from);
 TALKWELL_API void AudioCommonTimeGainCtrl(const int32_t* in, int32_t* out, int32_t* gain, int32_t target, int32_t q,
                                           int32_t n);
 
-// ---- Energy and smoothers; idioms.h has the last three for single values ----
+// ---- Energy and smoothers; idioms.h has the last two for single values ----
 
 // The sum of x^2 / 256.
 TALKWELL_API int32_t AudioCommonSpeechEner(const int16_t* samples, int32_t n);
-// alpha a + (1 - alpha) b
-TALKWELL_API int32_t AudioCommonSmooth32X32AlphaQ31(int32_t a, int32_t b, int32_t alpha_q31);
 // state = fresh + keep (state - fresh), with a weight for each element
 TALKWELL_API void AudioCommonVecSmoothByFrm(int32_t* state, const int32_t* fresh, const int16_t* keep_q15, int32_t n);
 // out = fresh + keep (old - fresh)
 TALKWELL_API void AudioCommonSmoothByFrmInt16(int16_t* out, const int16_t* old, const int16_t* fresh, int16_t keep_q15,
                                               int32_t n);
+
+// ---- For hosts: nothing in the library calls these ----
+
+// n windowed samples.
+TALKWELL_API void AudioCommonWindowPost(const int16_t* in, const int16_t* window_q15, int32_t n, int16_t* out);
+// alpha a + (1 - alpha) b
+TALKWELL_API int32_t AudioCommonSmooth32X32AlphaQ31(int32_t a, int32_t b, int32_t alpha_q31);
 
 }  // extern "C"

@@ -333,6 +333,8 @@ void AudioCommonFilterKalman(int32_t* taps_q28, uint32_t* uncertainty_q31, int64
     }
 }
 
+// ---- For hosts: nothing in the library calls these ----
+
 int64_t AudioCommonRecipf64(uint64_t x, int32_t in_exponent, int32_t out_exponent)
 {
     if (x == 0) {

@@ -29,10 +29,6 @@ TALKWELL_API void AudioCommonFilterKalman(int32_t* taps_q28, uint32_t* uncertain
                                           int32_t tap_count, const int32_t* const* references, const int32_t* error,
                                           int32_t* factor_q31, const int16_t* adapt, int32_t force, int32_t bins);
 
-// 2^(124 + in_exponent - out_exponent) / x, good to 30 bits and clamped. With 62 as
-// `out_exponent`, that is the reciprocal in Q62 of a value with `in_exponent` fraction bits.
-TALKWELL_API int64_t AudioCommonRecipf64(uint64_t x, int32_t in_exponent, int32_t out_exponent);
-
 }  // extern "C"
 
 namespace fixed_frame {
@@ -42,3 +38,13 @@ namespace fixed_frame {
 void move_taps(int32_t* taps, const int32_t* steps, const int32_t* shifts, const int32_t* reference, int32_t bins);
 
 }  // namespace fixed_frame
+
+// ---- For hosts: nothing in the library calls these ----
+
+extern "C" {
+
+// 2^(124 + in_exponent - out_exponent) / x, good to 30 bits and clamped. With 62 as
+// `out_exponent`, that is the reciprocal in Q62 of a value with `in_exponent` fraction bits.
+TALKWELL_API int64_t AudioCommonRecipf64(uint64_t x, int32_t in_exponent, int32_t out_exponent);
+
+}  // extern "C"

@@ -71,7 +71,7 @@ extern TALKWELL_API const std::array<std::array<int32_t, 6>, 6> G_AUDIO_COMMON_S
 // The root of the A-weighting at 31.25 (i + 1) Hz, Q12
 extern TALKWELL_API const std::array<int16_t, 256> G_AUDIO_COMMON_AWEIGHTSQRTCOEF;
 
-// ---- Seeds of AudioCommonRecipf64: 1 / (0.5 + (2i + 1) / 512) in Q62 ----
+// ---- Seeds of the Kalman filter's reciprocals: 1 / (0.5 + (2i + 1) / 512) in Q62 ----
 
 extern TALKWELL_API const std::array<int64_t, 128> G_AUDIO_COMMON_TAB_INVQ62;
 
