@@ -199,15 +199,6 @@ int16_t Zelvo_MMHF_SearchPicth_HIFI(const AudioMmhfState* state, const int32_t* 
     return kNoPitch;
 }
 
-void Zelvo_MMHF_SNRPost_Index(const int32_t* snr_q15, int32_t* log_ratio_q16, int16_t q, int32_t count,
-                              const int32_t* slope_pair, int32_t offset)
-{
-    for (int32_t k = 0; k < count; ++k) {
-        const int64_t log_ratio = ((int64_t{slope_pair[k % 2]} * snr_q15[k]) >> 15) + offset;
-        log_ratio_q16[k] = sat32(shr_round64(std::min(log_ratio, shl64(20, q)), q - 16));
-    }
-}
-
 // Keeps the onset of a vowel out of the noise in the low bins, and lets that sink a little. A
 // bin that stays in this state for long is noise after all.
 void Zelvo_MMHF_NoiseRecede_HIFI(AudioMmhfState* state, int64_t* noise, int32_t* presence_q31)
@@ -259,6 +250,17 @@ int16_t Zelvo_MMHF_GetNoiseEstimate_HIFI(AudioMmhfState* state, const int32_t* s
     }
     std::copy_n(tracker.power, state->bins(), noise);
     return pitch;
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void Zelvo_MMHF_SNRPost_Index(const int32_t* snr_q15, int32_t* log_ratio_q16, int16_t q, int32_t count,
+                              const int32_t* slope_pair, int32_t offset)
+{
+    for (int32_t k = 0; k < count; ++k) {
+        const int64_t log_ratio = ((int64_t{slope_pair[k % 2]} * snr_q15[k]) >> 15) + offset;
+        log_ratio_q16[k] = sat32(shr_round64(std::min(log_ratio, shl64(20, q)), q - 16));
+    }
 }
 
 }  // extern "C"

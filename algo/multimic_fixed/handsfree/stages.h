@@ -101,7 +101,8 @@ struct ReverbWork {
 
 // ---- Harmonics ----
 
-// Zelvo_MMHF_PreNR_HIFI on the first `bins` bins; the harmonics need only kLowBins.
+// The first Wiener pass over the first `bins` bins, of which the harmonics need only kLowBins, and
+// the harmonics behind it. Returns their lag.
 int16_t find_harmonics(AudioMmhfState& state, int bins, const int64_t* noise, const int64_t* power,
                        const int32_t* spectrum, uint8_t* flags, int32_t* enhanced, FirstPassWork& work);
 
@@ -175,9 +176,6 @@ TALKWELL_API int16_t Zelvo_MMHF_GetNoiseEstimate_HIFI(AudioMmhfState* state, con
 // The shortest period of first ... last with a clear peak in the cepstrum, or kNoPitch.
 TALKWELL_API int16_t Zelvo_MMHF_SearchPicth_HIFI(const AudioMmhfState* state, const int32_t* spectrum, int32_t first,
                                                  int32_t last);
-// slope * SNR + offset, both in Qq, at most 20. Even values take the first slope, odd ones the second.
-TALKWELL_API void Zelvo_MMHF_SNRPost_Index(const int32_t* snr_q15, int32_t* log_ratio_q16, int16_t q, int32_t count,
-                                           const int32_t* slope_pair, int32_t offset);
 TALKWELL_API void Zelvo_MMHF_NoiseRecede_HIFI(AudioMmhfState* state, int64_t* noise, int32_t* presence_q31);
 
 // ==== wiener.cpp ====
@@ -186,10 +184,6 @@ TALKWELL_API void Zelvo_MMHF_NoiseRecede_HIFI(AudioMmhfState* state, int64_t* no
 TALKWELL_API void Zelvo_MMHF_NRGain_HIFI(AudioMmhfState* state, const int64_t* noise, const int64_t* power,
                                          const int32_t* spectrum, int32_t* enhanced, int32_t* posterior_q15,
                                          int32_t* prior_q15, mmhf_fixed::WienerWork* work, int32_t pass);
-// The first pass and the harmonics behind it. Returns their lag.
-TALKWELL_API int16_t Zelvo_MMHF_PreNR_HIFI(AudioMmhfState* state, const int64_t* noise, const int64_t* power,
-                                           const int32_t* spectrum, uint8_t* flags, int32_t* enhanced,
-                                           mmhf_fixed::FirstPassWork* work);
 
 // ==== harmonics.cpp ====
 
@@ -285,5 +279,15 @@ TALKWELL_API void Zelvo_MMHF_NoiseReduce_HighBand(AudioMmhfState* state, AudioCo
                                                   const int16_t* low_gains_q15, int16_t voiced, int32_t* work);
 TALKWELL_API void Zelvo_MMHF_GainAdjust_HighBin(const AudioMmhfState* state, const int32_t* spectrum,
                                                 int16_t* band_gains_q15, int16_t exponent);
+
+// ---- For hosts: nothing in the library calls these ----
+
+// slope * SNR + offset, both in Qq, at most 20. Even values take the first slope, odd ones the second.
+TALKWELL_API void Zelvo_MMHF_SNRPost_Index(const int32_t* snr_q15, int32_t* log_ratio_q16, int16_t q, int32_t count,
+                                           const int32_t* slope_pair, int32_t offset);
+// find_harmonics over all bins.
+TALKWELL_API int16_t Zelvo_MMHF_PreNR_HIFI(AudioMmhfState* state, const int64_t* noise, const int64_t* power,
+                                           const int32_t* spectrum, uint8_t* flags, int32_t* enhanced,
+                                           mmhf_fixed::FirstPassWork* work);
 
 }  // extern "C"

@@ -59,6 +59,8 @@ void Zelvo_MMHF_NRGain_HIFI(AudioMmhfState* state, const int64_t* noise, const i
     wiener_pass(*state, pass, state->bins(), noise, power, spectrum, enhanced, posterior_q15, prior_q15, *work);
 }
 
+// ---- For hosts: nothing in the library calls these ----
+
 int16_t Zelvo_MMHF_PreNR_HIFI(AudioMmhfState* state, const int64_t* noise, const int64_t* power,
                               const int32_t* spectrum, uint8_t* flags, int32_t* enhanced, FirstPassWork* work)
 {
