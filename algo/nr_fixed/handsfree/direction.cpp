@@ -157,17 +157,6 @@ void zelvo_Hfnr_PhaseUnwrapScale(const int32_t* cross, int32_t short_bins, int32
     }
 }
 
-void zelvo_Hfnr_Complex_Conj_MultSelf(const int32_t* spectrum, int32_t bins, int32_t spectrum_exponent,
-                                      int32_t* mantissas, int8_t* exponents)
-{
-    for (int bin = 0; bin < bins; ++bin) {
-        const int64_t power = power64(spectrum[2 * bin], spectrum[2 * bin + 1]);
-        const int shift = even_shift_for(power);
-        mantissas[bin] = static_cast<int32_t>(shr64(power, shift));
-        exponents[bin] = static_cast<int8_t>(2 * spectrum_exponent - shift);
-    }
-}
-
 int32_t zelvo_Hfnr_VecMaxItemInt32(const int32_t* values, int32_t count, int32_t* index)
 {
     *index = static_cast<int32_t>(std::max_element(values, values + count) - values);
@@ -182,6 +171,19 @@ void zelvo_Hfnr_Gcc_Cxy(const int32_t* auto_a, const int32_t* auto_b, const int3
     for (int word = 0; word < 2 * bins; ++word) {
         const int bin = word / 2;
         out_q16[word] = shl32(out_q16[word], (exponents_a[bin] + exponents_b[bin]) / 2 - cross_exponents[bin]);
+    }
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void zelvo_Hfnr_Complex_Conj_MultSelf(const int32_t* spectrum, int32_t bins, int32_t spectrum_exponent,
+                                      int32_t* mantissas, int8_t* exponents)
+{
+    for (int bin = 0; bin < bins; ++bin) {
+        const int64_t power = power64(spectrum[2 * bin], spectrum[2 * bin + 1]);
+        const int shift = even_shift_for(power);
+        mantissas[bin] = static_cast<int32_t>(shr64(power, shift));
+        exponents[bin] = static_cast<int8_t>(2 * spectrum_exponent - shift);
     }
 }
 

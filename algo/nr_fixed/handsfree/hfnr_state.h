@@ -155,12 +155,9 @@ extern TALKWELL_API const std::array<int16_t, 128> zelvo_hfnr_mvdrWinCoef_8k;
 // Each bin's metres to the radian at 344 m/s, Q14.
 extern TALKWELL_API const std::array<int16_t, 257> zelvo_hfnr_phasic_diff_reciprocal;
 
-// The power of each bin as mantissa * 2^-exponent, of a spectrum * 2^-spectrum_exponent.
-TALKWELL_API void zelvo_Hfnr_Complex_Conj_MultSelf(const int32_t* spectrum, int32_t bins, int32_t spectrum_exponent,
-                                                   int32_t* mantissas, int8_t* exponents);
 // The first of the largest values.
 TALKWELL_API int32_t zelvo_Hfnr_VecMaxItemInt32(const int32_t* values, int32_t count, int32_t* index);
-// cross / sqrt(a b) in Q16, of such mantissas and exponents. `work` holds two words for each bin.
+// cross / sqrt(a b) in Q16, of values mantissa * 2^-exponent. `work` holds two words for each bin.
 TALKWELL_API void zelvo_Hfnr_Gcc_Cxy(const int32_t* auto_a, const int32_t* auto_b, const int32_t* cross,
                                      const int8_t* exponents_a, const int8_t* exponents_b,
                                      const int8_t* cross_exponents, int32_t* out_q16, int32_t bins, int32_t* work);
@@ -191,3 +188,13 @@ void find_directions(AudioHfnrState& state);
 int16_t find_gains(AudioHfnrState& state, Frame& frame, int16_t* gains_q15);
 
 }  // namespace hfnr
+
+// ---- For hosts: nothing in the library calls these ----
+
+extern "C" {
+
+// The power of each bin as mantissa * 2^-exponent, of a spectrum * 2^-spectrum_exponent.
+TALKWELL_API void zelvo_Hfnr_Complex_Conj_MultSelf(const int32_t* spectrum, int32_t bins, int32_t spectrum_exponent,
+                                                   int32_t* mantissas, int8_t* exponents);
+
+}  // extern "C"

@@ -341,7 +341,10 @@ void gaussian_presence(const Minima& minima, const int32_t* magnitude, const int
     const int32_t noise_odds_q15 = zelvo_anr_powe(zelvo_anr_logXi[entry]);
     for (int b = 0; b < n; ++b) {
         const int32_t exponent_q15 = scale_q15(squared_q15(odds_q15[b]), zelvo_anr_glRexp[entry]);
-        odds_q15[b] = zelvo_anr_powe(std::min(exponent_q15, kLargestExponentQ15));
+        odds_q15[b] = std::min(exponent_q15, kLargestExponentQ15);
+    }
+    zelvo_anr_vec_powe(odds_q15, n, odds_q15);
+    for (int b = 0; b < n; ++b) {
         divisor[b] = add32(odds_q15[b], noise_odds_q15);
     }
     AudioCommonVecvec2sLdivideQ(odds_q15, divisor, 15, n, presence_q15);

@@ -38,6 +38,7 @@ extern TALKWELL_API const std::array<int32_t, 3> zelvo_anr_glRexp, zelvo_anr_log
 
 // e^x, Q15 in and out; 1.0 for x <= 0.
 TALKWELL_API int32_t zelvo_anr_powe(int32_t x_q15);
+// May work in place.
 TALKWELL_API void zelvo_anr_vec_powe(const int32_t* x_q15, int32_t n, int32_t* out_q15);
 
 // The powers of n bins, scaled so that the largest is just below 2^30. With

@@ -106,11 +106,6 @@ void Zelvo_ANR_InitShortArray(int16_t* x, int32_t n)
     std::fill_n(x, n, int16_t{0});
 }
 
-void Zelvo_ANR_InitIntArray(int32_t* x, int32_t n)
-{
-    std::fill_n(x, n, 0);
-}
-
 void ANR_SmoothGain(const int16_t* src, int32_t n, int16_t* dst)
 {
     dst[0] = src[0];
@@ -130,4 +125,11 @@ void ANR_ThreePointSmooth(const int16_t* src, int32_t n, int16_t* dst, int32_t e
     dst[0] = edge_mode == 1 ? static_cast<int16_t>((src[0] >> 1) + (src[1] >> 1)) : src[0];
     smooth_inner(src, n, dst);
     dst[n - 1] = static_cast<int16_t>((src[n - 2] >> 1) + (src[n - 1] >> 1));
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void Zelvo_ANR_InitIntArray(int32_t* x, int32_t n)
+{
+    std::fill_n(x, n, 0);
 }

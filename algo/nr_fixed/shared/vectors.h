@@ -25,7 +25,6 @@ TALKWELL_API void Zelvo_ANR_SetMinShort(int16_t* x, int32_t n, int16_t floor);
 TALKWELL_API void Zelvo_ANR_SetMinVecInt(int32_t* x, int32_t n, const int32_t* floors);
 TALKWELL_API void Zelvo_ANR_SetMinVecShort(int16_t* x, int32_t n, const int16_t* floors);
 TALKWELL_API void Zelvo_ANR_InitShortArray(int16_t* x, int32_t n);
-TALKWELL_API void Zelvo_ANR_InitIntArray(int32_t* x, int32_t n);
 
 // ---- Smoothers with the weights 1/4, 1/2, 1/4. n >= 2; not in place. They differ at the ends: ----
 
@@ -35,5 +34,10 @@ TALKWELL_API void ANR_SmoothGain(const int16_t* src, int32_t n, int16_t* dst);
 TALKWELL_API void Zelvo_ANR_SmoothMagSpec(const int32_t* src, int32_t n, int32_t* dst);
 // the last is the mean of two, and so is the first if edge_mode is 1; else it is copied.
 TALKWELL_API void ANR_ThreePointSmooth(const int16_t* src, int32_t n, int16_t* dst, int32_t edge_mode);
+
+// ---- For hosts: nothing in the library calls these ----
+
+// Zeros, as Zelvo_ANR_InitShortArray.
+TALKWELL_API void Zelvo_ANR_InitIntArray(int32_t* x, int32_t n);
 
 }  // extern "C"

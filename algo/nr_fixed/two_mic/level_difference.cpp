@@ -50,14 +50,6 @@ constexpr int32_t kNoVoiceQ15 = q15(0.1);
 constexpr int16_t kOneSourceQ15 = q15(0.8);
 constexpr int32_t kFarthestFromSpeechQ15 = q15(0.6);
 
-// AudioTmnrCombineCohIldVAD
-constexpr int kFirstUnevenNarrowBin = 96;  // 3 kHz
-constexpr int kFirstUnevenWideBin = 160;   // 5 kHz
-constexpr int kUnevenBins = 32;
-constexpr int32_t kUnevenQ15 = q15(0.8);
-constexpr int16_t kCoherentQ15 = q15(0.4);
-constexpr int16_t kUnvoicedFrames = 80;
-
 int32_t difference_of_q15(int32_t main, int32_t second)
 {
     return divide_q(sub32(main, second), add32(main, second), 15);
@@ -119,20 +111,6 @@ void flag_near_bins(const int16_t* difference_q15, const int16_t* noise_q15, con
             --close_calls;
         }
     }
-}
-
-// The mean distance from the mean, over the mean.
-int32_t unevenness_q15(const int32_t* values)
-{
-    int64_t sum = 0;
-    for (int i = 0; i < kUnevenBins; ++i) {
-        sum += values[i];
-    }
-    int64_t distances = 0;
-    for (int i = 0; i < kUnevenBins; ++i) {
-        distances += std::abs(values[i] - (sum >> 5));
-    }
-    return AudioTmnrDiv64BitQ15(distances, sum);
 }
 
 }  // namespace
@@ -243,6 +221,33 @@ void AudioTmnrCalcIldVad(AudioTmnrState* state, const int16_t* difference_q15, i
     }
     flag_near_bins(difference_q15, noise_q15, speech_q15, bins, near);
 }
+
+// ---- For hosts: nothing in the library calls these ----
+
+namespace {
+
+constexpr int kFirstUnevenNarrowBin = 96;  // 3 kHz
+constexpr int kFirstUnevenWideBin = 160;   // 5 kHz
+constexpr int kUnevenBins = 32;
+constexpr int32_t kUnevenQ15 = q15(0.8);
+constexpr int16_t kCoherentQ15 = q15(0.4);
+constexpr int16_t kUnvoicedFrames = 80;
+
+// The mean distance from the mean, over the mean.
+int32_t unevenness_q15(const int32_t* values)
+{
+    int64_t sum = 0;
+    for (int i = 0; i < kUnevenBins; ++i) {
+        sum += values[i];
+    }
+    int64_t distances = 0;
+    for (int i = 0; i < kUnevenBins; ++i) {
+        distances += std::abs(values[i] - (sum >> 5));
+    }
+    return AudioTmnrDiv64BitQ15(distances, sum);
+}
+
+}  // namespace
 
 int32_t AudioTmnrCombineCohIldVAD(AudioTmnrState* state, const int32_t* weights_q31, const int16_t* first,
                                   const int16_t* second, int16_t* out, int32_t* work)

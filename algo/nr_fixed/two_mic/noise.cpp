@@ -227,6 +227,8 @@ void TMNR_SLE(const AudioTmnrState* state, const int32_t* magnitudes, int16_t* g
     }
 }
 
+// ---- For hosts: nothing in the library calls these ----
+
 int32_t TMNR_CalcNoiseType(AudioCommonState* common, const int32_t* magnitudes, int32_t noise_frame, int32_t bins)
 {
     return AudioCommonCalcNoiseType(common, noise_frame, magnitudes, bins);

@@ -367,9 +367,6 @@ TALKWELL_API void TMNR_HSNRJudge(AudioTmnrState* state, int32_t ratio_q15, int32
 TALKWELL_API int16_t TMNR_CalcILDReliability(AudioTmnrState* state, const int32_t* main, const int32_t* second);
 // near: 32767 where the level difference is nearer to the talker's than to the noise's, else 0.
 TALKWELL_API void AudioTmnrCalcIldVad(AudioTmnrState* state, const int16_t* difference_q15, int16_t* near, const void*);
-// Joins two kinds of flags with the coherence. Returns how uneven 32 weighted values of the first are, Q15.
-TALKWELL_API int32_t AudioTmnrCombineCohIldVAD(AudioTmnrState* state, const int32_t* weights_q31, const int16_t* first,
-                                               const int16_t* second, int16_t* out, int32_t* work);
 
 // ---- filters.cpp ----
 
@@ -403,8 +400,6 @@ TALKWELL_API void TMNR_BGNC(AudioTmnrState* state, const int32_t* reference_magn
 // Full gain for the harmonics below 1 kHz.
 TALKWELL_API void TMNR_SLE(const AudioTmnrState* state, const int32_t* magnitudes, int16_t* gains_q15, int16_t pitch,
                            int32_t* work);
-TALKWELL_API int32_t TMNR_CalcNoiseType(AudioCommonState* common, const int32_t* magnitudes, int32_t noise_frame,
-                                        int32_t bins);
 
 // ---- snr_judge.cpp ----
 
@@ -448,5 +443,14 @@ TALKWELL_API void TMNR_WNR_Process(AudioTmnrState* state, const AudioCommonState
 // Keeps the flags of the rising bins only if the frame is a pop. `samples`: three frames, or null.
 TALKWELL_API void TMNR_BurstNoiseDetect(AudioTmnrState* state, int16_t* burst, const int16_t* samples,
                                         const int32_t* magnitudes, const int8_t* voicing_history);
+
+// ---- For hosts: nothing in the library calls these ----
+
+// Joins two kinds of flags with the coherence. Returns how uneven 32 weighted values of the first are, Q15.
+TALKWELL_API int32_t AudioTmnrCombineCohIldVAD(AudioTmnrState* state, const int32_t* weights_q31, const int16_t* first,
+                                               const int16_t* second, int16_t* out, int32_t* work);
+// AudioCommonCalcNoiseType, with its arguments in another order.
+TALKWELL_API int32_t TMNR_CalcNoiseType(AudioCommonState* common, const int32_t* magnitudes, int32_t noise_frame,
+                                        int32_t bins);
 
 }  // extern "C"
