@@ -177,7 +177,7 @@ TALKWELL_API uint32_t AudioVoiceResetDnInit(const AudioVoiceSysConfig* config, A
 TALKWELL_API uint32_t AudioVoiceResetSteroInit(const AudioVoiceSysConfig* config, AudioVoiceState* state,
                                                uint16_t band);
 
-// ---- The stages of SetParams, GetParams and the soft update. `enables` is the object's own. ----
+// ---- The stages of SetParams and GetParams. `enables` is the object's own. ----
 
 TALKWELL_API uint32_t AudioVoiceSetUpParams(AudioVoiceState* state, AudioVoiceModuleEnChar* enables,
                                             const AudioVoiceModuleEnChar* unread, const AudioVoiceParams* params,
@@ -191,9 +191,6 @@ TALKWELL_API uint32_t AudioVoiceGetUpParams(const AudioVoiceState* state, AudioV
                                             const AudioVoiceModuleEnChar* enables, const AudioCommonState* common);
 TALKWELL_API uint32_t AudioVoiceGetDnParams(const AudioVoiceState* state, AudioVoiceParams* params,
                                             const AudioVoiceModuleEnChar* enables);
-TALKWELL_API uint32_t AudioVoiceSoftDivSet(AudioVoiceParams* params, AudioVoiceState* state,
-                                           const AudioVoiceMemBlock* scratch, AudioCommonState* common,
-                                           uint32_t length);
 
 // ---- The stages of a frame ----
 
@@ -220,14 +217,21 @@ TALKWELL_API uint32_t AudioVoiceUpFade(AudioVoiceState* state, int32_t n, int16_
 TALKWELL_API uint32_t AudioVoiceDnFade(AudioVoiceState* state, const AudioCommonState* common, int16_t* out,
                                        int16_t* second, AudioVoiceMemBlock* scratch);
 
-// The same ramp for a caller's own sound. Its counts and gains are process-wide, as in an AudioVoiceFade,
+// -40 ... 0 dB, Q10
+extern TALKWELL_API const std::array<uint16_t, 41> G_AUDIO_COMMON_GAINTAB_VOLUME;
+
+// ---- For hosts: nothing in the library calls these ----
+
+// The second loudspeaker's part of a soft update.
+TALKWELL_API uint32_t AudioVoiceSoftDivSet(AudioVoiceParams* params, AudioVoiceState* state,
+                                           const AudioVoiceMemBlock* scratch, AudioCommonState* common,
+                                           uint32_t length);
+
+// A fade's ramp for a caller's own sound. Its counts and gains are process-wide, as in an AudioVoiceFade,
 // and that caller's to set and to count down: no object looks at them.
 extern TALKWELL_API uint16_t g_audioFadeFrmCntUp, g_audioFadeFrmCntDn;
 extern TALKWELL_API int16_t g_audioFadeGainUp, g_audioFadeGainDn;
 TALKWELL_API void AudioVoiceFadeInOutProcess(int16_t* first, int16_t* second, uint16_t rate_index, uint16_t n,
                                              int16_t direction);
-
-// -40 ... 0 dB, Q10
-extern TALKWELL_API const std::array<uint16_t, 41> G_AUDIO_COMMON_GAINTAB_VOLUME;
 
 }  // extern "C"

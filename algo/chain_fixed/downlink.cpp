@@ -352,13 +352,6 @@ int32_t g_cnNoisePow;
 int8_t g_volume_gainset_en;
 int8_t g_volume_spkout_gain;
 
-void AudioVoiceDnGainControl(AudioVoiceIo* io, int8_t delta_db)
-{
-    g_volume_spkout_gain =
-        static_cast<int8_t>(std::clamp(io->state->common->param.dnOutGainIdx + delta_db, kLowestVolumeDb, 0));
-    g_volume_gainset_en = 1;
-}
-
 uint32_t AudioVoiceApplyDown(AudioVoiceIo* io, const int16_t* in, int16_t* out, AudioMaintainTrace* trace,
                              AudioVoiceDynParams* dynamic)
 {
@@ -372,6 +365,15 @@ uint32_t AudioVoiceApplyDown(AudioVoiceIo* io, const int16_t* in, int16_t* out, 
     steps.run([&] { return AudioVoiceDnSfCh(&state, state.common, io->scratch); });
     steps.run([&] { return passes_through(state.en) ? pass_through(frame, in, out) : enhance(frame, in, out); });
     return steps.code;
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+void AudioVoiceDnGainControl(AudioVoiceIo* io, int8_t delta_db)
+{
+    g_volume_spkout_gain =
+        static_cast<int8_t>(std::clamp(io->state->common->param.dnOutGainIdx + delta_db, kLowestVolumeDb, 0));
+    g_volume_gainset_en = 1;
 }
 
 }  // extern "C"

@@ -91,18 +91,6 @@ void fade_in_if_fresh(AudioVoiceState& state)
 
 extern "C" {
 
-uint16_t g_audioFadeFrmCntUp, g_audioFadeFrmCntDn;
-int16_t g_audioFadeGainUp = fix::kMax16, g_audioFadeGainDn = fix::kMax16;
-
-void AudioVoiceFadeInOutProcess(int16_t* first, int16_t* second, uint16_t rate_index, uint16_t n, int16_t direction)
-{
-    const bool uplink = direction == kVoiceUplink;
-    int16_t& gain_q15 = uplink ? g_audioFadeGainUp : g_audioFadeGainDn;
-    AudioVoiceFade fade = {uplink ? g_audioFadeFrmCntUp : g_audioFadeFrmCntDn, gain_q15};
-    apply_fade(fade, first, second, rate_index, n);
-    gain_q15 = fade.gainQ15;
-}
-
 uint32_t AudioVoiceUpFade(AudioVoiceState* state, int32_t n, int16_t* out, AudioVoiceMemBlock* scratch)
 {
     if (!is_fading(state->upFade)) {
@@ -121,6 +109,20 @@ uint32_t AudioVoiceDnFade(AudioVoiceState* state, const AudioCommonState* common
     apply_fade(state->dnFade, out, second, common->dnChainWords.rateIndex, common->dnChainWords.frameLen);
     const bool uplink_stands_still = state->upFrames == 0 || state->upFade.count == kFadeOutBegins;
     return advance(*state, state->dnFade, uplink_stands_still && state->dnFrames >= kFramesOfARunningCall, scratch);
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+uint16_t g_audioFadeFrmCntUp, g_audioFadeFrmCntDn;
+int16_t g_audioFadeGainUp = fix::kMax16, g_audioFadeGainDn = fix::kMax16;
+
+void AudioVoiceFadeInOutProcess(int16_t* first, int16_t* second, uint16_t rate_index, uint16_t n, int16_t direction)
+{
+    const bool uplink = direction == kVoiceUplink;
+    int16_t& gain_q15 = uplink ? g_audioFadeGainUp : g_audioFadeGainDn;
+    AudioVoiceFade fade = {uplink ? g_audioFadeFrmCntUp : g_audioFadeFrmCntDn, gain_q15};
+    apply_fade(fade, first, second, rate_index, n);
+    gain_q15 = fade.gainQ15;
 }
 
 }  // extern "C"

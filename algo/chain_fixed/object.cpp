@@ -189,6 +189,17 @@ uint32_t AudioVoiceSetDynamicParams(AudioVoiceState* state, const AudioVoiceDynP
     return kVoiceOk;
 }
 
+void AudioVoiceGetVersion(uint32_t* major, uint32_t* minor)
+{
+    for (uint32_t* const number : {major, minor}) {
+        if (number != nullptr) {
+            *number = G_AUDIO_VOICE_VERSION;
+        }
+    }
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
 uint32_t AudioVoiceGetDownMsg(const AudioVoiceState* state, uint8_t* message)
 {
     if (state == nullptr) {
@@ -199,15 +210,6 @@ uint32_t AudioVoiceGetDownMsg(const AudioVoiceState* state, uint8_t* message)
     }
     *message = state->dnMsg;
     return kVoiceOk;
-}
-
-void AudioVoiceGetVersion(uint32_t* major, uint32_t* minor)
-{
-    for (uint32_t* const number : {major, minor}) {
-        if (number != nullptr) {
-            *number = G_AUDIO_VOICE_VERSION;
-        }
-    }
 }
 
 }  // extern "C"

@@ -1,5 +1,6 @@
 // Changes to the downlink's level and tone between two frames, without a fade: a soft update
-// from the caller, or the stored set of another sound-field scene.
+// from the caller, or the stored set of another sound-field scene. Both are for
+// hosts: nothing in the library sends an update, or stores a scene's set.
 #include "algo/chain_fixed/chain.h"
 
 namespace {

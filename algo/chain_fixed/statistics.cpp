@@ -128,30 +128,6 @@ uint8_t monitor_count(const AudioVoiceEvent& event)
     return static_cast<uint8_t>(std::min<int>(event.events, UINT8_MAX));
 }
 
-void oldest_first(const int8_t (&ring)[kVoiceSeconds], uint16_t oldest, int8_t (&row)[kVoiceSeconds])
-{
-    std::ranges::rotate_copy(ring, ring + oldest, row);
-}
-
-// The words of the stage times that depend on the device mode, and the one that no stage has.
-enum StageTime { kTmnrTime = 4, kHfnrTime = 5, kWnrTime = 6, kOtherReducerTime = 7, kNoStage = 24, kStageTimes = 32 };
-
-bool mode_has_stage(uint16_t mode, int word)
-{
-    switch (word) {
-        case kTmnrTime:
-            return mode == kVoiceHandset;
-        case kHfnrTime:
-            return mode == kVoiceHandsFree;
-        case kWnrTime:
-            return mode != kVoiceHandset && mode != kVoiceHandsFree;
-        case kOtherReducerTime:
-            return mode != kVoiceHandset;
-        default:
-            return word != kNoStage;
-    }
-}
-
 }  // namespace
 
 extern "C" {
@@ -237,6 +213,40 @@ uint32_t AudioVoiceGetBsdEchoDet(const AudioVoiceState* state, void* out, uint32
     return write_log<AudioVoiceEchoDet>(state, out, size,
                                         [&](AudioVoiceEchoDet& log) { log = state->bsd.recent.levels; });
 }
+
+}  // extern "C"
+
+// ---- For hosts: nothing in the library calls these ----
+
+namespace {
+
+void oldest_first(const int8_t (&ring)[kVoiceSeconds], uint16_t oldest, int8_t (&row)[kVoiceSeconds])
+{
+    std::ranges::rotate_copy(ring, ring + oldest, row);
+}
+
+// The words of the stage times that depend on the device mode, and the one that no stage has.
+enum StageTime { kTmnrTime = 4, kHfnrTime = 5, kWnrTime = 6, kOtherReducerTime = 7, kNoStage = 24, kStageTimes = 32 };
+
+bool mode_has_stage(uint16_t mode, int word)
+{
+    switch (word) {
+        case kTmnrTime:
+            return mode == kVoiceHandset;
+        case kHfnrTime:
+            return mode == kVoiceHandsFree;
+        case kWnrTime:
+            return mode != kVoiceHandset && mode != kVoiceHandsFree;
+        case kOtherReducerTime:
+            return mode != kVoiceHandset;
+        default:
+            return word != kNoStage;
+    }
+}
+
+}  // namespace
+
+extern "C" {
 
 uint32_t AudioVoiceGetBsdLog(const AudioVoiceState* state, void* out, uint32_t length)
 {

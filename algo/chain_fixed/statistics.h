@@ -37,32 +37,6 @@ struct AudioVoiceStatLog {
 };
 static_assert(sizeof(AudioVoiceStatLog) == 16);
 
-// One entry for each second, the oldest first. Levels are means of the frames with speech.
-struct AudioVoiceBsdLog {
-    int8_t micDb[kVoiceSeconds];
-    int8_t uplinkOutDb[kVoiceSeconds];
-    int8_t uplinkGainDb[kVoiceSeconds];
-    int8_t farEndFrames[kVoiceSeconds];  // in which the far end talked
-    int8_t subbandDb[kVoiceSeconds];
-    int8_t downlinkInDb[kVoiceSeconds];
-    int8_t downlinkOutDb[kVoiceSeconds];
-    int8_t downlinkGainDb[kVoiceSeconds];
-    int8_t unwritten[20];
-};
-static_assert(sizeof(AudioVoiceBsdLog) == 100);
-
-struct [[gnu::packed]] AudioVoiceDmdLog {
-    uint8_t unwrittenHead[4];
-    uint8_t rateIndex;
-    uint8_t deviceMode;
-    uint16_t upEnables;
-    uint16_t downEnables;
-    uint16_t version;
-    uint16_t dmdWord;  // of the parameter set in force
-    uint8_t unwrittenTail[10];
-};
-static_assert(sizeof(AudioVoiceDmdLog) == 24);
-
 // One direction's seconds.
 struct AudioVoiceSeconds {
     int8_t inDb[kVoiceSeconds];  // rings; the oldest entry is at `next`
@@ -108,11 +82,6 @@ extern "C" {
 // Each fills the record of its name, and leaves the caller's bytes where that says `unwritten`.
 TALKWELL_API uint32_t AudioVoiceGetStatLog(const AudioVoiceState* state, void* out, uint32_t length);
 TALKWELL_API uint32_t AudioVoiceGetBsdEchoDet(const AudioVoiceState* state, void* out, uint32_t size);
-TALKWELL_API uint32_t AudioVoiceGetBsdLog(const AudioVoiceState* state, void* out, uint32_t length);
-TALKWELL_API uint32_t AudioVoiceGetDmdLog(const AudioVoiceState* state, void* out, uint32_t length);
-// 32 words, the time that each stage of the last frames took. The chain has no clock: every stage
-// of the device mode gets 0, and the words of the other modes' stages stay as they were.
-TALKWELL_API uint32_t AudioVoiceGetMcps(const AudioVoiceState* state, void* out, uint32_t size);
 
 // The chains' steps, for frames of n samples. Microphones that aren't in use aren't read.
 TALKWELL_API void AudioVoiceGetBsdMicRms(AudioVoiceState* state, const int16_t* mic0, const int16_t* mic1,
@@ -125,5 +94,44 @@ TALKWELL_API void AudioVoiceUpBsd(AudioVoiceState* state, const AudioCommonState
                                   const int16_t* reference);
 TALKWELL_API void AudioVoiceDnBsd(AudioVoiceState* state, const int16_t* in, const int16_t* out, int32_t n,
                                   const AudioCommonState* common);
+
+}  // extern "C"
+
+// ---- For hosts: nothing in the library calls these ----
+
+// One entry for each second, the oldest first. Levels are means of the frames with speech.
+struct AudioVoiceBsdLog {
+    int8_t micDb[kVoiceSeconds];
+    int8_t uplinkOutDb[kVoiceSeconds];
+    int8_t uplinkGainDb[kVoiceSeconds];
+    int8_t farEndFrames[kVoiceSeconds];  // in which the far end talked
+    int8_t subbandDb[kVoiceSeconds];
+    int8_t downlinkInDb[kVoiceSeconds];
+    int8_t downlinkOutDb[kVoiceSeconds];
+    int8_t downlinkGainDb[kVoiceSeconds];
+    int8_t unwritten[20];
+};
+static_assert(sizeof(AudioVoiceBsdLog) == 100);
+
+struct [[gnu::packed]] AudioVoiceDmdLog {
+    uint8_t unwrittenHead[4];
+    uint8_t rateIndex;
+    uint8_t deviceMode;
+    uint16_t upEnables;
+    uint16_t downEnables;
+    uint16_t version;
+    uint16_t dmdWord;  // of the parameter set in force
+    uint8_t unwrittenTail[10];
+};
+static_assert(sizeof(AudioVoiceDmdLog) == 24);
+
+extern "C" {
+
+// Each fills the record of its name, as AudioVoiceGetStatLog does.
+TALKWELL_API uint32_t AudioVoiceGetBsdLog(const AudioVoiceState* state, void* out, uint32_t length);
+TALKWELL_API uint32_t AudioVoiceGetDmdLog(const AudioVoiceState* state, void* out, uint32_t length);
+// 32 words, the time that each stage of the last frames took. The chain has no clock: every stage
+// of the device mode gets 0, and the words of the other modes' stages stay as they were.
+TALKWELL_API uint32_t AudioVoiceGetMcps(const AudioVoiceState* state, void* out, uint32_t size);
 
 }  // extern "C"

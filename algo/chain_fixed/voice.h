@@ -124,6 +124,8 @@ TALKWELL_API uint32_t AudioVoiceSetParams(AudioVoiceState* state, const void* pa
                                           uint32_t length);
 // Writes the blocks of the modules that are on, and leaves the others.
 TALKWELL_API uint32_t AudioVoiceGetParams(const AudioVoiceState* state, void* params, uint32_t length);
+// Both are 0; either may be null.
+TALKWELL_API void AudioVoiceGetVersion(uint32_t* major, uint32_t* minor);
 
 // ---- Frames ----
 
@@ -133,22 +135,25 @@ TALKWELL_API uint32_t AudioVoiceApplyUp(AudioVoiceIo* io, int16_t* out, AudioMai
 // At 8 kHz `out` gets 16 kHz. A second loudspeaker's frame follows the first. `trace` may be null.
 TALKWELL_API uint32_t AudioVoiceApplyDown(AudioVoiceIo* io, const int16_t* in, int16_t* out, AudioMaintainTrace* trace,
                                           AudioVoiceDynParams* dynamic);
+
+// ---- A change to the downlink without a reset ----
+
+// Takes the main loudspeaker's AGC, DRC, equaliser and limiter from the first 512 bytes of a set. The limiter
+// keeps its filters, and that choice is written into `params`. A refused set changes nothing.
+TALKWELL_API uint32_t AudioVoiceSoftSetVolumeParams(AudioVoiceState* state, void* params,
+                                                    const AudioVoiceMemBlock* scratch);
+
+// ---- For hosts: nothing in the library calls these ----
+
 // 1: the last downlink frame held speech.
 TALKWELL_API uint32_t AudioVoiceGetDownMsg(const AudioVoiceState* state, uint8_t* message);
-
-// ---- Changes to the downlink without a reset ----
-
-// Takes the level modules and equalisers of a set; `io` names the running configuration. The
-// limiters keep their filters, and that choice is written into `params`. A refused set changes nothing.
-// skip: only `dmdWord` is taken.
+// As AudioVoiceSoftSetVolumeParams, but takes all level modules and equalisers of a set. `io` names the
+// running configuration. skip: only `dmdWord` is taken.
 TALKWELL_API uint32_t AudioVoiceSoftSetParams(AudioVoiceIo* io, void* params, const AudioVoiceMemBlock* scratch,
                                               uint32_t length, int32_t skip);
 TALKWELL_API uint32_t AudioVoiceSoftSetParamsCheck(const AudioVoiceSysConfig* config, const AudioVoiceState* state,
                                                    const void* params, const AudioVoiceMemBlock* scratch,
                                                    uint32_t length);
-// The same for the main loudspeaker's AGC, DRC, equaliser and limiter, from the first 512 bytes of a set.
-TALKWELL_API uint32_t AudioVoiceSoftSetVolumeParams(AudioVoiceState* state, void* params,
-                                                    const AudioVoiceMemBlock* scratch);
 // Keeps what the sound-field scenes switch between, twelve blocks of `length` = 512 bytes:
 //   0, 1, 2    volume sets: of scene 1; of scenes 0 and 2; of scene 2 with `soundFieldMode` 1
 //   3          not read
@@ -156,8 +161,5 @@ TALKWELL_API uint32_t AudioVoiceSoftSetVolumeParams(AudioVoiceState* state, void
 TALKWELL_API uint32_t AudioVoiceBakupParams(AudioVoiceState* state, const void* const* blocks, uint32_t length);
 // From now on, for the whole process, the volume is the parameters' plus this, within -40 ... 0 dB.
 TALKWELL_API void AudioVoiceDnGainControl(AudioVoiceIo* io, int8_t delta_db);
-
-// Both are 0; either may be null.
-TALKWELL_API void AudioVoiceGetVersion(uint32_t* major, uint32_t* minor);
 
 }  // extern "C"

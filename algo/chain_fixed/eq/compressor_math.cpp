@@ -1,4 +1,4 @@
-// The multi-band compressor's arithmetic, and its gains bin by bin.
+// The multi-band compressor's arithmetic.
 #include <algorithm>
 
 #include "algo/chain_fixed/eq/compressor_state.h"
@@ -9,6 +9,27 @@
 #include "algo/fixed_frame/table_tools.h"
 
 using namespace fix;
+
+int32_t zelvo_common_power2dB(int32_t x, int32_t q_in, int32_t q_out)
+{
+    return shl32(10 * AudioCommonLlog10(x, sat16(q_in)), sub32(q_out, 11));
+}
+
+int32_t zelvo_common_db2decimal(int32_t x, int32_t divisor, int32_t q_in, int32_t q_out)
+{
+    // The exponential is taken in Q24, which holds two decades: whole ones upwards are multiplied in.
+    constexpr int32_t kDecadeQ24 = 1 << 24;
+    constexpr int32_t kLimitQ24 = 10 * kDecadeQ24;
+    const int32_t decades_q24 = std::clamp(divide_q(x, divisor, sat16(sub32(24, q_in))), -kLimitQ24, kLimitQ24);
+    const int whole = std::max(decades_q24 / kDecadeQ24, 0);
+    int64_t power_q24 = AudioCommonExp10(decades_q24 - whole * kDecadeQ24, 24);
+    for (int i = 0; i < whole; ++i) {
+        power_q24 *= 10;
+    }
+    return sat32(shl64(power_q24, sub32(q_out, 24)));
+}
+
+// ---- For hosts: nothing in the library calls these ----
 
 namespace {
 
@@ -81,23 +102,4 @@ void Zelvo_D_DRC_int32_vec_mult_shl_int32_int32(int32_t* out, const int32_t* a, 
     for (int i = 0; i < n; ++i) {
         out[i] = sat32(shr64(int64_t{a[i]} * b[i], sub32(31, q)));
     }
-}
-
-int32_t zelvo_common_power2dB(int32_t x, int32_t q_in, int32_t q_out)
-{
-    return shl32(10 * AudioCommonLlog10(x, sat16(q_in)), sub32(q_out, 11));
-}
-
-int32_t zelvo_common_db2decimal(int32_t x, int32_t divisor, int32_t q_in, int32_t q_out)
-{
-    // The exponential is taken in Q24, which holds two decades: whole ones upwards are multiplied in.
-    constexpr int32_t kDecadeQ24 = 1 << 24;
-    constexpr int32_t kLimitQ24 = 10 * kDecadeQ24;
-    const int32_t decades_q24 = std::clamp(divide_q(x, divisor, sat16(sub32(24, q_in))), -kLimitQ24, kLimitQ24);
-    const int whole = std::max(decades_q24 / kDecadeQ24, 0);
-    int64_t power_q24 = AudioCommonExp10(decades_q24 - whole * kDecadeQ24, 24);
-    for (int i = 0; i < whole; ++i) {
-        power_q24 *= 10;
-    }
-    return sat32(shl64(power_q24, sub32(q_out, 24)));
 }

@@ -65,9 +65,6 @@ static_assert(sizeof(AudioDdrcState) <= kAudioDdrcStateBytes);
 
 extern "C" {
 
-// A raised cosine over eight bins, Q31.
-extern TALKWELL_API const std::array<int32_t, 8> V_DRC_GAIN_SMOOTHING_COEFFS;
-
 // ---- Set-up. The edges end with a 0; there is one curve more than edges. ----
 
 TALKWELL_API void Zelvo_D_DRC_compressor_init(DdrcCompressor* compressor, const DdrcPreset* preset,
@@ -103,23 +100,28 @@ TALKWELL_API int32_t Zelvo_D_DRC_at_re_update_gain(int32_t wanted_q26, int32_t o
 TALKWELL_API int32_t Zelvo_D_DRC_pow_at_re_update(int32_t energy, int32_t power, int32_t attack_q31,
                                                   int32_t release_q31, int32_t drop_q31);
 
-// ---- A cheaper way to apply the gains, which the frame doesn't take: bin by bin, with cross-fades ----
+// ---- Arithmetic; it clamps ----
 
+TALKWELL_API int32_t zelvo_common_power2dB(int32_t x, int32_t q_in, int32_t q_out);  // 10 log10(x)
+TALKWELL_API int32_t zelvo_common_db2decimal(int32_t x, int32_t divisor, int32_t q_in,
+                                             int32_t q_out);  // 10^(x / divisor)
+
+// ---- For hosts: nothing in the library calls these ----
+
+// A cheaper way to apply the gains: bin by bin, with cross-fades.
 TALKWELL_API void Zelvo_D_DRC_compressor_post(int32_t* spectrum, const DdrcCompressor* compressor, int32_t fft_length);
 // last_bins: of each band but the last, which ends with the spectrum.
 TALKWELL_API void Zelvo_D_DRC_apply_gains(int32_t* spectrum, const int16_t* last_bins, const int32_t* gains_q26,
                                           int32_t bands, int32_t fft_length);
 TALKWELL_API decltype(Zelvo_D_DRC_apply_gains) Zelvo_D_DRC_apply_gains_base;
+// The cross-fade: a raised cosine over eight bins, Q31.
+extern TALKWELL_API const std::array<int32_t, 8> V_DRC_GAIN_SMOOTHING_COEFFS;
 
-// ---- Arithmetic; all of it clamps ----
-
+// Arithmetic on vectors; it clamps.
 TALKWELL_API void Zelvo_D_DRC_int64_vec_power_cplx_int32(int64_t* out, const int32_t* bins, int32_t n);  // 2 |z|^2
 TALKWELL_API int64_t Zelvo_D_DRC_int64_vec_sum_int64(const int64_t* values, int32_t n);
 // a b 2^q / 2^31
 TALKWELL_API void Zelvo_D_DRC_int32_vec_mult_shl_int32_int32(int32_t* out, const int32_t* a, const int32_t* b,
                                                              int32_t q, int32_t n);
-TALKWELL_API int32_t zelvo_common_power2dB(int32_t x, int32_t q_in, int32_t q_out);  // 10 log10(x)
-TALKWELL_API int32_t zelvo_common_db2decimal(int32_t x, int32_t divisor, int32_t q_in,
-                                             int32_t q_out);  // 10^(x / divisor)
 
 }  // extern "C"

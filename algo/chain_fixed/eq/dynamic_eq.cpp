@@ -39,7 +39,6 @@ constexpr int kOtherPitchFrames = 10;
 constexpr int32_t kLowestPitchBinsQ5 = 2 * 32;
 constexpr int32_t kHighestPitchBinsQ5 = 24 * 32;
 constexpr int32_t kFirstPitchBinsQ5 = 200;
-constexpr int kLargestOctaveShiftBins = 19;
 
 // Weights of a new frame.
 constexpr int kFlatteningSmoothingQ10 = 102;
@@ -306,9 +305,11 @@ void Zelvo_DEQwisper_Apply(int32_t* spectrum, int32_t* exponent, AudioEqFirState
     apply_response(spectrum, exponent, s);
 }
 
-// Moves the octaves so that the second one begins at the second harmonic.
+// ---- For hosts: nothing in the library calls these ----
+
 int32_t Zelvo_DEQ_Dynanic_BandRange(AudioEqFirState* state)
 {
+    constexpr int kLargestOctaveShiftBins = 19;
     DynamicEq& d = state->dynamic;
     if (state->rateIndex != kRateIndex32k) {
         const Octaves octaves = octaves_of(*state);

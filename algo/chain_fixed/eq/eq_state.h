@@ -191,15 +191,20 @@ TALKWELL_API int32_t Zelvo_DEQ_Apply(int32_t* spectrum, int32_t* exponent, Audio
 TALKWELL_API void Zelvo_DEQwisper_Apply(int32_t* spectrum, int32_t* exponent, AudioEqFirState* state,
                                         const AudioCommonState* common, int32_t* work);
 TALKWELL_API int32_t Zelvo_DEQ_Pitch_Trace(AudioEqFirState* state, const AudioCommonState* common);
-TALKWELL_API int32_t Zelvo_DEQ_Dynanic_BandRange(AudioEqFirState* state);
 
 // The level-dependent EQ.
 TALKWELL_API int32_t Zelvo_AEQ_SetParams(AudioEqFirState* state, int32_t direction, const AudioEqFirParams* params);
 TALKWELL_API int32_t Zelvo_AEQ_GetParams(const AudioEqFirState* state, AudioEqFirParams* params);
-TALKWELL_API int32_t Zelvo_AEQ_CheckParams(const AudioEqFirState* state);
 TALKWELL_API int32_t Zelvo_AEQ_Apply(int32_t* spectrum, const int32_t* exponent, AudioEqFirState* state, int32_t* work);
 // The root of a region's gain, Q24. Sets `*active` to 1 when the level lies above the curve's floor.
 TALKWELL_API int32_t Zelvo_AEQ_Gain_Calc_LogDomain(int32_t level_quarter_db, int32_t region, int32_t* active,
                                                    const AudioEqFirState* state);
+
+// ---- For hosts: nothing in the library calls these ----
+
+// Moves the dynamic EQ's octaves so that the second one begins at the second harmonic.
+TALKWELL_API int32_t Zelvo_DEQ_Dynanic_BandRange(AudioEqFirState* state);
+// What SetParams would refuse of the level-dependent EQ's regions that the state holds.
+TALKWELL_API int32_t Zelvo_AEQ_CheckParams(const AudioEqFirState* state);
 
 }  // extern "C"

@@ -203,11 +203,6 @@ int32_t Zelvo_AEQ_GetParams(const AudioEqFirState* state, AudioEqFirParams* para
     return kAudioEqOk;
 }
 
-int32_t Zelvo_AEQ_CheckParams(const AudioEqFirState* state)
-{
-    return check_regions(state->level.regions);
-}
-
 int32_t Zelvo_AEQ_Gain_Calc_LogDomain(int32_t level_quarter_db, int32_t region, int32_t* active,
                                       const AudioEqFirState* state)
 {
@@ -241,4 +236,11 @@ int32_t Zelvo_AEQ_Apply(int32_t* spectrum, const int32_t* exponent, AudioEqFirSt
     Zelvo_DEQ_Init_Coe_FFT_common(response_q13, level.gainsQ24, s.rateHz, kAdaptiveQ, 0, work);
     Zelvo_DEQ_FIR_Filter_Q(spectrum, response_q13, kAdaptiveQ, s.bins);
     return kAudioEqOk;
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+int32_t Zelvo_AEQ_CheckParams(const AudioEqFirState* state)
+{
+    return check_regions(state->level.regions);
 }

@@ -13,10 +13,6 @@
 using namespace fix;
 using namespace fixed_agc;
 
-constexpr std::array<int16_t, 5> g_ZelvoAgcSubBandFreqPoint = {48, 80, 128, 256, 512};
-constexpr std::array<int16_t, 5> g_ZelvoAgcSubBandStep = {1, 2, 4, 4, 8};
-constexpr std::array<int16_t, 5> g_ZelvoAgcSubBandNumInZone = {48, 16, 12, 32, 32};
-
 namespace {
 
 constexpr int kPeakRiseForMeanRise = 15;  // dB that the peak may rise for each dB of the mean
@@ -279,3 +275,9 @@ void AudioAgcVoiceParaCalc(AudioAgcState* state, const AudioCommonState* common,
     follow_noise(s, *common);
     find_click(s.clicks);
 }
+
+// ---- For hosts: nothing in the library calls these ----
+
+constexpr std::array<int16_t, 5> g_ZelvoAgcSubBandFreqPoint = {48, 80, 128, 256, 512};
+constexpr std::array<int16_t, 5> g_ZelvoAgcSubBandStep = {1, 2, 4, 4, 8};
+constexpr std::array<int16_t, 5> g_ZelvoAgcSubBandNumInZone = {48, 16, 12, 32, 32};

@@ -137,10 +137,6 @@ extern "C" {
 
 // Bins at which a loud tone makes the loudspeaker distort.
 extern TALKWELL_API const std::array<int16_t, 5> g_ZelvoAgcDistortionFreq;
-// A grouping of the bins into zones, which no decision uses: where each zone ends, the bins in each of its
-// groups, and its groups.
-extern TALKWELL_API const std::array<int16_t, 5> g_ZelvoAgcSubBandFreqPoint, g_ZelvoAgcSubBandStep,
-    g_ZelvoAgcSubBandNumInZone;
 
 // One frame, in this order. `block` and `work` hold one FFT length and two words each.
 void Zelvo_AGC_GetHFNRGain(const int16_t* gains_q15, int32_t fft_length, int32_t* spectrum);
@@ -153,5 +149,11 @@ void ZelvoAgcPostProc(const AudioAgcState* state, int32_t* block);
 void ZelvoAgcAddWin32(int32_t* block, const int16_t* window_q15, int32_t count);
 // gain_bits, if given, gets the bits by which the gain lifts the frame.
 void Zelvo_AGC_TimeGainControl(AudioAgcState* state, int32_t* block, int16_t* gain_bits, int32_t extra_db_q10);
+
+// ---- For hosts: nothing in the library calls these ----
+
+// A grouping of the bins into zones: where each zone ends, the bins in each of its groups, and its groups.
+extern TALKWELL_API const std::array<int16_t, 5> g_ZelvoAgcSubBandFreqPoint, g_ZelvoAgcSubBandStep,
+    g_ZelvoAgcSubBandNumInZone;
 
 }  // extern "C"

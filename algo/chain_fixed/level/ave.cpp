@@ -161,6 +161,8 @@ int32_t AudioAveApply(AudioAveState* state, AudioCommonState* common, const int3
     return code;
 }
 
+// ---- For hosts: nothing in the library calls these ----
+
 int32_t AudioAveGetRate(const AudioVoiceState* voice)
 {
     return voice->rateIndex == kRateIndex32k ? int32_t{kRateIndex16k} : voice->rateIndex;

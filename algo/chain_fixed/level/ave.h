@@ -88,6 +88,9 @@ TALKWELL_API int32_t AudioAveGetParams(const AudioAveState* state, AudioAveParam
 // `out` gets the frame, clamped to 16 bits. Neither trace nor scratch is used.
 TALKWELL_API int32_t AudioAveApply(AudioAveState* state, AudioCommonState* common, const int32_t* in, int16_t* out,
                                    AudioMaintainTrace* trace, void* scratch);
+
+// ---- For hosts: nothing in the library calls these ----
+
 // The chain's rate index, 32 kHz counting as 16.
 TALKWELL_API int32_t AudioAveGetRate(const AudioVoiceState* voice);
 

@@ -198,6 +198,8 @@ int16_t Zelvo_AVE_vecFindAbsMaxINT16(const int16_t* x, int32_t n)
     return n > 0 ? AudioCommonMaxAbs16Vec(x, n) : int16_t{0};
 }
 
+// ---- For hosts: nothing in the library calls these ----
+
 int64_t zelvo_ave_Mul_f32x32(int32_t a, int32_t b)
 {
     return mul2_32(a, b);

@@ -40,9 +40,12 @@ TALKWELL_API void Zelvo_AVE_neTrack(AudioAveState* state, const AudioCommonSubba
 TALKWELL_API void Zelvo_AVE_feTrack(AudioAveState* state, const int16_t* frame);
 TALKWELL_API void Zelvo_AVE_feGainCalc(AudioAveState* state, const AudioCommonSubbandRmsState* levels, int32_t voice);
 TALKWELL_API void Zelvo_AVE_BandGain(AudioAveState* state, AudioCommonSubbandRmsState* levels, int32_t voice);
+// -32768 counts as 32767.
+TALKWELL_API int16_t Zelvo_AVE_vecFindAbsMaxINT16(const int16_t* x, int32_t n);
+
+// ---- For hosts: nothing in the library calls these ----
 
 // All clamp.
-TALKWELL_API int16_t Zelvo_AVE_vecFindAbsMaxINT16(const int16_t* x, int32_t n);
 TALKWELL_API int64_t zelvo_ave_Mul_f32x32(int32_t a, int32_t b);  // 2ab
 TALKWELL_API int64_t zelvo_ave_Shl64s(int64_t x, int16_t count);
 TALKWELL_API int64_t zelvo_ave_Shr64s(int64_t x, int16_t count);

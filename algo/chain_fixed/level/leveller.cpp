@@ -182,11 +182,6 @@ int32_t ZelvoCommonExpeW32(int32_t x_q25)
     return AudioCommonExp10W32(mul_round_q31(x_q25, kLog10OfEQ31));
 }
 
-int32_t ZelvoAgcLookupMaxValue(const int32_t* values, int32_t count)
-{
-    return count < 1 ? 0 : AudioCommonMaxAbs32Vec(values, count);
-}
-
 void ZelvoAgcVolEbuInit(AudioAgcVolState* state)
 {
     AudioAgcVolState& s = *state;
@@ -276,4 +271,11 @@ int32_t ZelvoAgcVolApply(AudioAgcVolState* state, const int32_t* frame, int32_t*
     ZelvoAgcVolLoudCalc(state, scratch);
     ZelvoAgcVolProcessing(state);
     return kAudioAgcVolOk;
+}
+
+// ---- For hosts: nothing in the library calls these ----
+
+int32_t ZelvoAgcLookupMaxValue(const int32_t* values, int32_t count)
+{
+    return count < 1 ? 0 : AudioCommonMaxAbs32Vec(values, count);
 }

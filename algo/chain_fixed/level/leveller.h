@@ -84,9 +84,12 @@ TALKWELL_API void ZelvoAgcVolShelf2ndeqProc(AudioAgcVolSection* section, int32_t
 TALKWELL_API void ZelvoAgcVolLoudCalc(AudioAgcVolState* state, const int32_t* weighted_q26);
 TALKWELL_API void ZelvoAgcVolProcessing(AudioAgcVolState* state);
 
-TALKWELL_API int32_t Zelvo_Common_log10W32(int32_t x_q15);                          // Q22
-TALKWELL_API int32_t ZelvoCommonLogeW32(int32_t x_q15);                             // Q20
-TALKWELL_API int32_t ZelvoCommonExpeW32(int32_t x_q25);                             // Q15
+TALKWELL_API int32_t Zelvo_Common_log10W32(int32_t x_q15);  // Q22
+TALKWELL_API int32_t ZelvoCommonLogeW32(int32_t x_q15);     // Q20
+TALKWELL_API int32_t ZelvoCommonExpeW32(int32_t x_q25);     // Q15
+
+// ---- For hosts: nothing in the library calls these ----
+
 TALKWELL_API int32_t ZelvoAgcLookupMaxValue(const int32_t* values, int32_t count);  // the largest magnitude
 
 }  // extern "C"
