@@ -126,8 +126,7 @@ TEST(FaultyMicrophone, ACoveredOneNeverCostsTheCallItsEnhancement)
     }
 }
 
-// On its way back from the headset the loudspeaker starts with the set for one microphone, and then needs both.
-TEST(FaultyMicrophone, TheNormalSetComesBackWhateverTheCallBeganWith)
+TEST(FaultyMicrophone, ACoveredOneIsForgottenWithAChangeOfDevice)
 {
     for (const int32_t scene : {0, 1}) {
         SCOPED_TRACE(scene);
@@ -135,7 +134,7 @@ TEST(FaultyMicrophone, TheNormalSetComesBackWhateverTheCallBeganWith)
         const double healthy_db = call.last_second_db(call.with_main_at(0));
         call.with_main_at(-35);
         EXPECT_TRUE(call.route_to(kDeviceHeadset) && call.route_to(kDeviceHandsfree));
-        EXPECT_EQ(call.up().nvid, call.route.fault_set);
+        EXPECT_EQ(call.up().nvid, call.route.normal_set);
         EXPECT_NEAR(call.last_second_db(call.with_main_at(0)), healthy_db, 5);
         EXPECT_EQ(call.up().nvid, call.route.normal_set);
         EXPECT_FALSE(call.files.logged("err_bypass"));

@@ -150,7 +150,7 @@ TEST_F(FramePath, MusicCostsOneInit)
 }
 
 // The set for a covered microphone costs an Init, in which the algorithms forget the hand. Back from another device,
-// they have been initialised anyway.
+// the normal one is in force at once.
 TEST_F(FramePath, AChangeOfDeviceEndsTheWaitForANewVerdictOnTheMicrophones)
 {
     NvValues misc = misc_values({kDeviceHandsfree, kDeviceHeadset});
@@ -161,10 +161,12 @@ TEST_F(FramePath, AChangeOfDeviceEndsTheWaitForANewVerdictOnTheMicrophones)
     fake.on_apply = [](VqeFrameStats& stats) { stats.micBlocked = 0; };
     talk(16000);
     EXPECT_EQ(handle().nvid, 12);
+    const int inits = fake.inits;
     tx.set_device(uplink, 0, kDeviceHeadset);
     tx.set_device(uplink, 0, kDeviceHandsfree);
     talk(16000);
     EXPECT_EQ(handle().nvid, 4);
+    EXPECT_EQ(fake.inits, inits + 2);
 }
 
 TEST_F(FramePath, AStreamMayGetShorterWhileTheAdaptorWorks)

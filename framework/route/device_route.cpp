@@ -2,6 +2,8 @@
 // parameter set.
 #include "framework/route/device_route.h"
 
+#include <algorithm>
+
 #include "framework/base/log.h"
 #include "framework/handle.h"
 #include "framework/settings/nv_store.h"
@@ -86,10 +88,10 @@ int32_t voip_algo_set_device(void* vhandle, uint32_t, uint32_t out_device)
         return 0;
     }
     LOG_DEBUG(kTag, "device: 0x%{public}x, device_mask: 0x%{public}x", handle->device, handle->device_mask);
-    update_nv_params(handle, true, true);
-    // What was found with the old device says nothing of this one's microphones.
+    // A hand that was found with the old device, or on this one earlier, may be gone. A dead microphone stays dead.
     handle->frame_stats.micBlocked = handle->frame_stats.micDisabled = 0;
-    handle->mic_check.unjudged_frames = 0;
+    std::ranges::copy(handle->mic_check.main_mic_disabled, handle->mic_check.mic_err_nv);
+    update_nv_params(handle, true, true);
     return 0;
 }
 
