@@ -108,7 +108,8 @@ bool mc_need_update_nv(mic_check_state_t& state, McDevice dev, uint32_t blocked,
     if (is_blocked) {
         state.unjudged_frames = 0;
     } else if (state.unjudged_frames > 0) {
-        --state.unjudged_frames;
+        // While the far end talks, nobody can tell.
+        state.unjudged_frames -= stats.mcStatus[1] != 0 ? 0 : 1;
         return false;
     }
     if (is_blocked == (state.mic_err_nv[dev] != 0)) {

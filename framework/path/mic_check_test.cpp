@@ -72,6 +72,18 @@ TEST_F(MicCheck, FaultyMainMicrophoneChangesTheSetAndIsReported)
     EXPECT_EQ(event.params[16].name, "left_mic_rms");
 }
 
+// After an Init the algorithms have to find the hand anew.
+TEST_F(MicCheck, AFreeMicrophoneIsBelievedOnceItCouldBeJudged)
+{
+    handle.device = kDeviceHandsfree;
+    EXPECT_EQ(check(1, 0), 1);
+    handle.mic_check.unjudged_frames = 2;
+    for (const auto& [far_end_talks, changes] : {std::pair{1, 0}, {0, 0}, {1, 0}, {1, 0}, {0, 0}, {0, 1}}) {
+        handle.frame_stats.mcStatus[1] = static_cast<uint8_t>(far_end_talks);
+        EXPECT_EQ(check(0, 0), changes);
+    }
+}
+
 TEST_F(MicCheck, FindsTheMainMicrophoneInTheMap)
 {
     const struct {
