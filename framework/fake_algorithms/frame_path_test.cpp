@@ -1,6 +1,7 @@
 #include <cerrno>
 
 #include "framework/fake_algorithms/fake_algorithms.h"
+#include "framework/route/device_route.h"
 #include "framework/settings/nv_store.h"
 #include "framework/test_call.h"
 
@@ -167,6 +168,26 @@ TEST_F(FramePath, AChangeOfDeviceEndsTheWaitForANewVerdictOnTheMicrophones)
     talk(16000);
     EXPECT_EQ(handle().nvid, 4);
     EXPECT_EQ(fake.inits, inits + 2);
+}
+
+// The handset's algorithms don't say whether the far end talks.
+TEST_F(FramePath, AFarEndOnTheLoudspeakerDoesntKeepTheHandsetFromBelievingAFreeMicrophone)
+{
+    NvValues misc = misc_values({kDeviceHandsfree, kDeviceHandset});
+    misc[3] = 1;  // microphone check on
+    start({{0, misc}, {1, {}}, {4, {}}, {11, {}}}, 16000);
+    fake.on_apply = [](VqeFrameStats& stats) { stats.mcStatus[1] = 1; };
+    talk(16000);
+    tx.set_device(uplink, 0, kDeviceHandset);
+    fake.on_apply = [](VqeFrameStats& stats) { stats.micBlocked = 1 << 2; };
+    talk(16000);
+    EXPECT_EQ(handle().nvid, 11);
+    EXPECT_EQ(update_nv_params(&handle(), true, true), 0);  // as with another scene
+    fake.on_apply = [](VqeFrameStats& stats) { stats.micBlocked = 0; };
+    for (int i = 0; i < 250; ++i) {
+        talk(16000);
+    }
+    EXPECT_EQ(handle().nvid, 1);
 }
 
 TEST_F(FramePath, AStreamMayGetShorterWhileTheAdaptorWorks)

@@ -90,6 +90,7 @@ int32_t voip_algo_set_device(void* vhandle, uint32_t, uint32_t out_device)
     LOG_DEBUG(kTag, "device: 0x%{public}x, device_mask: 0x%{public}x", handle->device, handle->device_mask);
     // A hand that was found with the old device, or on this one earlier, may be gone. A dead microphone stays dead.
     handle->frame_stats.micBlocked = handle->frame_stats.micDisabled = 0;
+    handle->frame_stats.mcStatus[1] = 0;  // whether the far end talks, which the handset's chain never writes
     std::ranges::copy(handle->mic_check.main_mic_disabled, handle->mic_check.mic_err_nv);
     update_nv_params(handle, true, true);
     return 0;
