@@ -246,6 +246,10 @@ TEST(VoiceCompensation, RefusesTablesOutOfRange)
         {[](Tables& t) { t.iirSpeaker.count = -1; }, kVoiceBadCompensation},
         {[](Tables& t) { t.iirReceiver.count = 2; }, kVoiceBadCompensation},
         {[](Tables& t) { t.iirSpeaker.bells[1].gainDb = -41; }, kVoiceBadCompensation},
+        {[](Tables& t) {
+             t.iirSpeaker.bells[1].centreHz = 7950, t.iirSpeaker.fine[1] = {-401, 40};
+         },
+         kVoiceOk},
         {[](Tables& t) { t.firReceiver.gainHalfDb[0] = -100, t.firReceiver.gainHalfDb[9] = 60; }, kVoiceOk},
     };
     TestChain chain(compensating(ready_voice_params(0, kVoiceDnEq)));
